@@ -10,7 +10,8 @@
 
 namespace quiren::qir {
 
-// A name interned in the context; two keys are the same when their pointers are.
+// The name of an annotation, made by Context::InternString. Equal names of one context have the
+// same pointer, so comparing pointers compares the names.
 using AnnotationKey = const std::string_view*;
 
 enum class AnnotationKind : uint8_t {
@@ -28,19 +29,21 @@ enum class AnnotationKind : uint8_t {
   Array,
 };
 
-// Lives in the context's arena: Context::CreateAnnotation makes one.
+// The value of an annotation. `kind` tells which of the other members holds it.
+// Context::CreateAnnotation makes such a value, in the context's arena.
 struct AnnotationValue {
   AnnotationKind kind = AnnotationKind::Bool;
-  int64_t integer = 0;  // Bool, all integers, Target
-  llvm::ArrayRef<const AnnotationValue*> elements;
-  double number = 0;  // Float64
+  int64_t integer = 0;                              // for Bool, Target and all integer kinds
+  llvm::ArrayRef<const AnnotationValue*> elements;  // for Array
+  double number = 0;                                // for Float64
 
   compiler::TargetId::Kind GetTarget() const {
     return static_cast<compiler::TargetId::Kind>(integer);
   }
 };
 
-// Small notes that passes leave on layers, tensors and graphs for later ones.
+// The annotations of a layer, a tensor or a graph: named values by which a pass tells later passes
+// and backends something about it.
 class AnnotationList {
  public:
   struct Entry {
@@ -48,13 +51,14 @@ class AnnotationList {
     const AnnotationValue* value;
   };
 
-  // Null when there is none.
+  // Returns the value of the annotation `name`, or nullptr if there is none.
   const AnnotationValue* Find(std::string_view name) const;
 
-  // A null value removes the key. True when the key is new.
+  // Adds an annotation or replaces its value. If `value` is nullptr, removes the annotation.
+  // Returns true if one was added.
   bool Set(AnnotationKey key, const AnnotationValue* value);
 
-  // Takes over what `source` has under keys that aren't here yet.
+  // Copies the annotations of `source` whose names this list doesn't have yet.
   void Merge(const AnnotationList& source);
 
   bool empty() const { return entries_.empty(); }

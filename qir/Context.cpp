@@ -11,11 +11,12 @@ namespace quiren::qir {
 namespace {
 
 constexpr size_t kAlignment = 8;
-constexpr uint32_t kLargestBlock = 128 * 1024;
+constexpr uint32_t kLargestBlock = 128 * 1024;  // in bytes, except for single large requests
 
 constexpr size_t Align(size_t size) { return (size + kAlignment - 1) & ~(kAlignment - 1); }
 
-// A size that a constant can have; nothing for what is unknown or too large.
+// Returns the size in bytes of a constant's data. Returns std::nullopt if an extent is dynamic or
+// the data is too large for a constant.
 std::optional<uint32_t> GetDataSize(const Shape& shape) {
   const auto size = shape.GetByteSize64();
   if (!size || *size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
@@ -28,7 +29,7 @@ bool Fill(void* data, uint32_t bytes, T value) {
   return true;
 }
 
-// False for a type whose elements can't be told from a number.
+// Sets all elements to `value`. Returns false if it can't be converted to the element type.
 bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
   switch (BaseType(type)) {
     case DataType::Boolean:
@@ -45,6 +46,7 @@ bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
     default:
       break;
   }
+  // All other types are integers, and signed and unsigned ones have the same bits.
   switch (GetDataTypeSize(type)) {
     case 1:
       return Fill<int8_t>(data, bytes, value);
@@ -64,19 +66,21 @@ Context::Context() : module_(std::make_unique<Module>(*this)) {}
 
 Context::~Context() {
   module_.reset();
-  // Nothing that a tensor owns lies in the arena, but the tensor does.
+  // The arena frees the tensors themselves, but not the memory that their members have allocated.
   for (auto tensor = tensors_.rbegin(); tensor != tensors_.rend(); ++tensor) (*tensor)->~Tensor();
 }
 
 void* Context::Allocate(size_t size) {
-  if (Align(size) < size) throw std::bad_alloc();  // more than there is, but rounded up nothing
+  if (Align(size) < size) throw std::bad_alloc();  // rounding up overflowed
   size = Align(size);
+
   const bool fits = position_ && size <= static_cast<size_t>(blockEnd_ - position_);
   if (!fits && size > arena_.largeRequest) {
     ++arena_.dedicatedBlocks;
     return AllocateBlock(size);
   }
   if (!fits) {
+    // Begin a new block. Each is twice as large as the one before, up to kLargestBlock.
     if (!blocks_.empty() && arena_.nextBlockSize < kLargestBlock) {
       arena_.nextBlockSize *= 2;
       arena_.largeRequest = arena_.nextBlockSize / 2;
@@ -84,6 +88,7 @@ void* Context::Allocate(size_t size) {
     position_ = AllocateBlock(arena_.nextBlockSize);
     blockEnd_ = position_ + arena_.nextBlockSize;
   }
+
   return std::exchange(position_, position_ + size);
 }
 
@@ -123,7 +128,7 @@ const AnnotationValue* Context::CreateAnnotation(llvm::ArrayRef<const Annotation
 }
 
 template <typename T, typename... Args>
-T* Context::Register(Args&&... args) {
+T* Context::CreateOwnedTensor(Args&&... args) {
   static_assert(std::is_base_of_v<Tensor, T>);
   T* tensor = new (Allocate(sizeof(T))) T(std::forward<Args>(args)...);
   tensors_.push_back(tensor);
@@ -131,15 +136,15 @@ T* Context::Register(Args&&... args) {
 }
 
 Input* Context::CreateInput(const Shape& shape, IOLink link) {
-  return Register<Input>(shape, link);
+  return CreateOwnedTensor<Input>(shape, link);
 }
 
 Tensor* Context::CreateTensor(const Shape& shape) {
-  return Register<Tensor>(Tensor::Kind::Auxiliary, shape);
+  return CreateOwnedTensor<Tensor>(Tensor::Kind::Auxiliary, shape);
 }
 
 Tensor* Context::CreateInvalidTensor() {
-  return Register<Tensor>(Tensor::Kind::Invalid, MakeDefaultTensorType(DataType::Invalid));
+  return CreateOwnedTensor<Tensor>(Tensor::Kind::Invalid, MakeDefaultTensorType(DataType::Invalid));
 }
 
 Constant* Context::CreateConstant(const Shape& shape, const void* data) {
@@ -147,7 +152,7 @@ Constant* Context::CreateConstant(const Shape& shape, const void* data) {
   if (!data || elementSize == 0 || reinterpret_cast<uintptr_t>(data) % elementSize != 0) {
     return nullptr;
   }
-  return Register<Constant>(shape, data);
+  return CreateOwnedTensor<Constant>(shape, data);
 }
 
 Constant* Context::CreateFilledConstant(const Shape& shape, int32_t value) {
@@ -163,7 +168,7 @@ Constant* Context::CreateFilledConstant(const Shape& shape, int32_t value) {
 
 Variable* Context::CreateVariable(const Shape& shape) {
   const auto size = GetDataSize(shape);
-  return size ? Register<Variable>(shape, Allocate(*size)) : nullptr;
+  return size ? CreateOwnedTensor<Variable>(shape, Allocate(*size)) : nullptr;
 }
 
 void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results,
@@ -172,6 +177,8 @@ void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results
   layer->serial_ = layerCount_++;
   layer->numResults_ = results.size();
   layer->numInputs_ = inputs.size();
+
+  // The results and, behind them, the links to the operands share one piece of memory.
   char* memory = static_cast<char*>(
       Allocate(results.size() * sizeof(OpResult) + inputs.size() * sizeof(InputLink)));
   layer->results_ = reinterpret_cast<OpResult*>(memory);
@@ -184,6 +191,7 @@ void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results
     new (memory) InputLink(layer, input);
     memory += sizeof(InputLink);
   }
+
   layer->DeriveParameters();
 }
 
@@ -203,6 +211,7 @@ LayerPtr<> Context::Clone(const Layer& source) {
     } else {
       auto inputs = layer.GetInputTensors();
       if constexpr (std::is_base_of_v<TwoOperandLayer, T>) {
+        // If a pass has exchanged the operands, the copy's inputs are in the new order.
         inputs = {layer.GetFirstInput(), layer.GetSecondInput()};
       }
       LayerPtr<T> copy = CreateLayer<T>(layer.GetOutputTypes(), inputs);

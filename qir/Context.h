@@ -14,8 +14,10 @@ namespace quiren::qir {
 class Graph;
 class Module;
 
-// Owns everything that one compilation builds: a bump arena whose memory goes back only as a whole,
-// interned strings, tensors, and the module with its graphs. For one thread at a time.
+// Owns what a compilation builds: the module with its graphs, layers, tensors, annotations and
+// their names. Layers, tensors and annotations lie in an arena: large blocks that are cut into
+// pieces one after the other, and freed together when the context is destroyed. Only one thread at
+// a time may use a context.
 class Context {
  public:
   Context();
@@ -23,12 +25,13 @@ class Context {
   Context& operator=(const Context&) = delete;
   ~Context();
 
-  // The one module of this context.
+  // Each context has one module.
   Module& GetModule() { return *module_; }
 
-  // Aligned to 8 bytes, not initialised.
+  // Returns memory of the arena, aligned to 8 bytes and not initialised.
   void* Allocate(size_t size);
-  // For plain data: nothing is destroyed later.
+  // Returns an array in the arena. The destructors of its elements are never called, so T mustn't
+  // need them.
   template <typename T>
   llvm::MutableArrayRef<T> AllocateArray(size_t count) {
     static_assert(std::is_trivially_destructible_v<T>);
@@ -41,11 +44,11 @@ class Context {
     return copy;
   }
 
-  // The same text always answers the same pointer.
+  // Returns a pointer to the context's copy of `text`. It is the same pointer for equal texts.
   AnnotationKey InternString(std::string_view text);
   const LayerOrigin* CreateOrigin(uint32_t operation, std::string_view name);
 
-  // Bool, the integers and Target.
+  // The first is for the kinds Bool and Target and for all integer kinds.
   const AnnotationValue* CreateAnnotation(AnnotationKind kind, int64_t value);
   const AnnotationValue* CreateBoolAnnotation() {
     return CreateAnnotation(AnnotationKind::Bool, 1);
@@ -53,27 +56,31 @@ class Context {
   const AnnotationValue* CreateAnnotation(double value);
   const AnnotationValue* CreateAnnotation(llvm::ArrayRef<const AnnotationValue*> elements);
 
-  // Graph::AddInput also enters it in the graph.
+  // Returns an input that belongs to no graph yet. Use Graph::AddInput to add one to a graph.
   Input* CreateInput(const Shape& shape, IOLink link);
-  // A scratch value.
+  // Returns a tensor for memory that a backend needs beside the values of the graph.
   Tensor* CreateTensor(const Shape& shape);
-  // Stands for an optional operand that is left out.
+  // Returns a tensor that stands for an optional operand which is left out.
   Tensor* CreateInvalidTensor();
-  // Null when there is no data, or when it isn't aligned to its element. The bytes aren't copied.
+  // Returns a constant that refers to `data` without copying it. Returns nullptr if `data` is
+  // nullptr or isn't aligned to the element type, or if elements of this type have no size.
   Constant* CreateConstant(const Shape& shape, const void* data);
-  // Copies the values into the arena. The shape's element type must be as wide as T.
+  // Returns a constant with a copy of `values`. The shape's element type must be as large as T.
   template <typename T>
   Constant* CreateConstant(const Shape& shape, llvm::ArrayRef<T> values) {
     return CreateConstant(shape, CopyArray(values).data());
   }
-  // Every element is `value`, converted to the element type. Null for an unknown extent or more
-  // than 2^32-1 bytes, likewise CreateVariable, whose bytes aren't initialised; and, with an ERROR
-  // line, for a type that has no such value: Invalid, Raw and BFloat16.
+  // Returns a constant whose elements are all `value`, converted to the element type. Returns
+  // nullptr if an extent is dynamic or the constant would be larger than 2^32 - 1 bytes. Logs an
+  // ERROR and returns nullptr for Invalid, Raw and BFloat16, to which no value can be converted.
   Constant* CreateFilledConstant(const Shape& shape, int32_t value);
+  // Returns a variable that isn't initialised, or nullptr if an extent is dynamic or the variable
+  // would be larger than 2^32 - 1 bytes.
   Variable* CreateVariable(const Shape& shape);
 
-  // A layer in no list yet. Parameters: all that the kind stores, in the catalogue's order, or none
-  // to set them afterwards (call DeriveParameters then).
+  // Returns a layer that isn't in a list yet. `parameters` are either all values that
+  // LayerKinds.def lists as PARAM, in that order, or none. In the second case set them afterwards,
+  // and call DeriveParameters.
   template <typename T, typename... Parameters>
   LayerPtr<T> CreateLayer(llvm::ArrayRef<Shape> results, llvm::ArrayRef<Tensor*> inputs,
                           Parameters&&... parameters) {
@@ -85,32 +92,36 @@ class Context {
     return LayerPtr<T>(layer);
   }
 
-  // A copy with the same operands, parameters, subgraphs and origin; its results are new tensors.
-  // Custom, composite, unknown and output layers can't be copied: that ends the process.
+  // Returns a copy with the same operands, parameters, subgraphs and origin, but without the
+  // annotations. Its results are new tensors. Ends the process for custom, composite, unknown and
+  // output layers, which can't be copied.
   LayerPtr<> Clone(const Layer& layer);
 
   struct ArenaState {
-    uint32_t nextBlockSize = 8192;
-    uint32_t largeRequest = 4096;  // above it, a request gets a block of its own
-    uint32_t blocks = 0;
-    uint32_t dedicatedBlocks = 0;
-    size_t bytes = 0;  // obtained from the system
+    uint32_t nextBlockSize = 8192;  // in bytes
+    // A request for more bytes than this gets a block of its own if the current one has no room.
+    uint32_t largeRequest = 4096;
+    uint32_t blocks = 0;           // number of blocks so far
+    uint32_t dedicatedBlocks = 0;  // how many of them hold a single large request
+    size_t bytes = 0;              // size of all blocks together
   };
   const ArenaState& GetArenaState() const { return arena_; }
 
  private:
+  // Gives a new layer its kind, results and operands.
   void Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results,
               llvm::ArrayRef<Tensor*> inputs);
+  // Makes a tensor of the class T and adds it to `tensors_`.
   template <typename T, typename... Args>
-  T* Register(Args&&... args);
+  T* CreateOwnedTensor(Args&&... args);
   char* AllocateBlock(size_t size);
 
   ArenaState arena_;
   std::vector<HostMemory> blocks_;
-  char* position_ = nullptr;
+  char* position_ = nullptr;  // the free part of the current block: from here to `blockEnd_`
   char* blockEnd_ = nullptr;
   std::unordered_set<std::string_view> strings_;
-  std::vector<Tensor*> tensors_;
+  std::vector<Tensor*> tensors_;  // all but the results of layers, which the layers own
   uint32_t layerCount_ = 0;
   std::unique_ptr<Module> module_;
 };

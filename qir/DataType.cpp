@@ -8,7 +8,7 @@ struct TypeInfo {
   uint8_t size;
 };
 
-constexpr uint8_t kTypeCount = 35;
+constexpr uint8_t kBaseTypesEnd = static_cast<uint8_t>(DataType::DLFloat16) + 1;
 
 constexpr TypeInfo GetTypeInfo(DataType type) {
   switch (BaseType(type)) {
@@ -64,8 +64,9 @@ uint32_t GetDataTypeSize(DataType type) { return GetTypeInfo(type).size; }
 std::string_view GetBaseTypeName(DataType type) { return GetTypeInfo(type).name; }
 
 DataType ParseDataType(std::string_view name) {
-  for (uint8_t base = 0; base < kTypeCount && !name.empty(); ++base) {
-    const auto type = static_cast<DataType>(base);
+  // Numbers between the types have an empty name, so an empty `name` isn't searched for.
+  for (uint8_t value = 0; value < kBaseTypesEnd && !name.empty(); ++value) {
+    const auto type = static_cast<DataType>(value);
     if (GetBaseTypeName(type) == name) return type;
   }
   return DataType::Invalid;

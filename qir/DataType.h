@@ -8,8 +8,13 @@
 
 namespace quiren::qir {
 
-// One byte: the low six bits are the element type, bit 7 marks quantised data and bit 6 beside it
-// asymmetric quantisation. The quantised types that are in use have names of their own.
+// The type of a tensor's elements, in one byte:
+//
+//   bits 0 to 5   the base type, such as Int8 or Float32
+//   bit 6         set for asymmetric quantisation, which has a zero point (only with bit 7)
+//   bit 7         set for quantised elements
+//
+// Of the possible combinations only those that are in use have a name here.
 enum class DataType : uint8_t {
   Invalid = 0,
   Boolean = 1,
@@ -42,12 +47,15 @@ enum class DataType : uint8_t {
   UInt16Asymmetric = 0xC0 | UInt16,
 };
 
+// Returns the type without its quantisation bits.
 constexpr DataType BaseType(DataType type) {
   return static_cast<DataType>(static_cast<uint8_t>(type) & 0x3F);
 }
 constexpr bool IsQuantized(DataType type) { return static_cast<uint8_t>(type) & 0x80; }
 constexpr bool IsAsymmetric(DataType type) { return (static_cast<uint8_t>(type) & 0xC0) == 0xC0; }
 constexpr bool IsSymmetric(DataType type) { return (static_cast<uint8_t>(type) & 0xC0) == 0x80; }
+
+// Return the quantised type with the base type of `type`: Symmetric(Int8) is Int8Symmetric.
 constexpr DataType Symmetric(DataType type) {
   return static_cast<DataType>(static_cast<uint8_t>(BaseType(type)) | 0x80);
 }
@@ -55,7 +63,7 @@ constexpr DataType Asymmetric(DataType type) {
   return static_cast<DataType>(static_cast<uint8_t>(BaseType(type)) | 0xC0);
 }
 
-// These look at the element type alone, whatever the quantisation bits say.
+// The next four look at the base type only: IsInteger(Int8Symmetric) is true.
 constexpr bool IsFloat(DataType type) {
   return BaseType(type) >= DataType::Float16 && BaseType(type) <= DataType::DLFloat16;
 }
@@ -67,17 +75,19 @@ constexpr bool IsUnsignedInteger(DataType type) {
 }
 constexpr bool IsInteger(DataType type) { return IsSignedInteger(type) || IsUnsignedInteger(type); }
 
-// Bytes an element takes in memory: 4-bit types take a whole byte, Raw and Invalid none.
+// Returns the number of bytes that an element takes in memory. An element of a 4-bit type takes a
+// whole byte. The size of Raw and Invalid is 0.
 uint32_t GetDataTypeSize(DataType type);
 inline uint32_t GetDataTypeBits(DataType type) { return 8 * GetDataTypeSize(type); }
 
-// The element type's name, empty for a code that has none.
+// Returns the name of the base type, such as "Int8". It is empty for a value that isn't a type.
 std::string_view GetBaseTypeName(DataType type);
 
-// The type whose base name is exactly `name`, else Invalid. Quantisation suffixes aren't parsed.
+// Returns the unquantised type called `name`, or Invalid if there is none. So "Int8-Symmetric",
+// which operator<< prints, can't be parsed.
 DataType ParseDataType(std::string_view name);
 
-// "UInt8", "UInt8-Asymmetric"
+// Prints "UInt8" or, for a quantised type, "UInt8-Asymmetric".
 std::ostream& operator<<(std::ostream& os, DataType type);
 
 }  // namespace quiren::qir

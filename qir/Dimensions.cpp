@@ -65,7 +65,7 @@ std::optional<Dimensions> TryNormalizeTo4D(const Dimensions& dims) {
 
   Dimensions result{1, 1, 1, 1};
   for (uint32_t i = 0; i < rank; ++i) {
-    const uint32_t fromEnd = rank - i;
+    const uint32_t fromEnd = rank - i;  // 1 for the last axis
     result[fromEnd < 4 ? 4 - fromEnd : 0] *= dims[i];
   }
   return result;
@@ -85,15 +85,18 @@ Dimensions NormalizeTo4D(const Dimensions& dims) {
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target,
                                                 const Dimensions& source) {
   if (source.GetRank() > target.GetRank()) return std::nullopt;
-  const uint32_t missing = target.GetRank() - source.GetRank();
+  const uint32_t missingAxes = target.GetRank() - source.GetRank();
   Dimensions multiples;
   for (uint32_t i = 0; i < target.GetRank(); ++i) {
-    const uint32_t t = target[i];
-    const uint32_t s = i < missing ? (t == kDynamic ? t : 1) : source[i - missing];
-    if (t == s) {
+    const uint32_t targetExtent = target[i];
+    // An axis that `source` doesn't have counts as one with the extent 1. How often it would repeat
+    // along a dynamic axis isn't known, so the multiple is 1 there.
+    const uint32_t sourceExtent =
+        i < missingAxes ? (targetExtent == kDynamic ? targetExtent : 1) : source[i - missingAxes];
+    if (targetExtent == sourceExtent) {
       multiples.push_back(1);
-    } else if (s == 1 && t != kDynamic) {
-      multiples.push_back(t);
+    } else if (sourceExtent == 1 && targetExtent != kDynamic) {
+      multiples.push_back(targetExtent);
     } else {
       return std::nullopt;
     }
@@ -103,8 +106,9 @@ std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target,
 
 uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
                               llvm::ArrayRef<uint32_t> strides) {
+  constexpr size_t kMaxAxes = 8;
   uint32_t offset = 0;
-  const size_t axes = std::min({extents.size(), strides.size(), size_t{8}});
+  const size_t axes = std::min({extents.size(), strides.size(), kMaxAxes});
   for (size_t axis = 0; axis < axes && strides[axis] != 0 && index != 0; ++axis) {
     const uint32_t extent = std::max(extents[axis], 1u);
     offset += strides[axis] * (index % extent);

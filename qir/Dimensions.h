@@ -13,13 +13,13 @@
 
 namespace quiren::qir {
 
-// An extent that is known only when the network runs.
+// Stands for a dynamic extent, that is one which is known only when the network runs.
 inline constexpr uint32_t kDynamic = 0xFFFFFFFF;
 
-// The extents of a tensor, outermost first.
+// The extents of a tensor along its axes, outermost first. Their number is the tensor's rank.
 //
-// `dims[2]` is the third extent. `dims[Dimensions::W]` and `dims.Get(2)` read the NHWC view: of
-// five extents (N, D, H, W, C) they skip D, so that code for pictures works on volumes as well.
+// `dims[2]` is the third extent. `dims[Dimensions::W]` and `dims.Get(2)` skip the depth D of a
+// tensor with five axes (N, D, H, W, C), so that code for pictures works on volumes as well.
 class Dimensions {
  public:
   enum Index : uint32_t { N = 0, H = 1, W = 2, C = 3 };
@@ -45,17 +45,20 @@ class Dimensions {
   uint32_t& operator[](Index i) { return extents_[Position(i)]; }
   uint32_t Get(uint32_t i) const { return extents_[Position(i)]; }
 
+  // Returns the last extent, which is the number of channels in most tensors, or 1 for a scalar.
   uint32_t Back() const { return empty() ? 1 : extents_.back(); }
 
   void push_back(uint32_t extent) { extents_.push_back(extent); }
 
-  // Wraps at 32 bits, and multiplies an unknown extent as it is stored: ask IsDynamic first.
+  // Returns the number of elements modulo 2^32. It makes no sense if an extent is dynamic.
   uint32_t GetNumElements() const;
-  // The exact count; nothing for an unknown extent or a count beyond 64 bits.
+  // Returns the number of elements, or std::nullopt if an extent is dynamic or the number doesn't
+  // fit into 64 bits.
   std::optional<uint64_t> GetNumElements64() const;
+  // Returns true if any extent is dynamic.
   bool IsDynamic() const;
 
-  // Replaces the extents by what `function` makes of them, unless there are four already.
+  // Replaces the extents by the result of `function`, unless their number is four already.
   void TransformIfNot4D(const std::function<Dimensions(const Dimensions&)>& function);
 
   friend bool operator==(const Dimensions& a, const Dimensions& b) {
@@ -63,6 +66,7 @@ class Dimensions {
   }
 
  private:
+  // Returns where the extent of the axis `i` of N, H, W and C lies in `extents_`.
   uint32_t Position(uint32_t i) const {
     return i >= H && i <= C && extents_.size() == 5 ? i + 1 : i;
   }
@@ -70,32 +74,41 @@ class Dimensions {
   llvm::SmallVector<uint32_t, 5> extents_;
 };
 
-// "<1 x 56 x 56 x 64>", with "?" for an unknown extent
+// Prints "<1 x 56 x 56 x 64>", with "?" for a dynamic extent.
 std::ostream& PrintShape(std::ostream& os, const Dimensions& dims);
 inline std::ostream& operator<<(std::ostream& os, const Dimensions& dims) {
   return PrintShape(os, dims);
 }
 
-// The NHWC view of any extents: they move to the inner end, what is left of N, H, W, C is 1, and
-// beyond rank 4 the outer ones multiply into N. An unknown first extent is a batch and stays N.
+// Returns the NHWC view of a tensor: its extents as the four N, H, W and C that most backends
+// compute with. The last extent becomes C, the one before W, and so on. Axes that are missing have
+// the extent 1, and from rank 5 on the outer extents are multiplied into N:
 //
-// The forms that answer a Dimensions are for shapes that were checked before: they end the process
-// on a rank or an unknown extent that has no such view. Use the Try forms on a caller's shapes.
+//   <7 x 8> becomes <1 x 1 x 7 x 8>, and <2 x 3 x 5 x 7 x 8> becomes <6 x 5 x 7 x 8>.
+//
+// A dynamic first extent is taken for the batch. Such extents go through
+// NormalizeTo4DDynamicBatch, where the first one always becomes N: <? x 8> becomes <? x 1 x 1 x 8>.
+//
+// NormalizeTo4D can't convert more than four extents if one is dynamic. NormalizeTo4DDynamicBatch
+// can't convert more than four at all, nor a scalar. Both end the process then. The `Try` functions
+// return std::nullopt instead: use them for shapes that nobody has checked yet.
 Dimensions NormalizeTo4D(const Dimensions& dims);
 Dimensions NormalizeTo4DDynamicBatch(const Dimensions& dims);
 std::optional<Dimensions> TryNormalizeTo4D(const Dimensions& dims);
 std::optional<Dimensions> TryNormalizeTo4DDynamicBatch(const Dimensions& dims);
 
-// How often `source`, aligned at the innermost axis, repeats along each axis of `target`; nothing
-// when it doesn't broadcast to it.
+// Returns how often `source` must be repeated along each axis of `target` to have its extents, or
+// std::nullopt if `source` can't be broadcast to `target`. The last axes of both correspond: the
+// multiples for <2 x 3 x 4> and <3 x 1> are <2 x 1 x 4>.
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target, const Dimensions& source);
 
-// The memory offset of the element with this linear index, the first axis varying fastest. Strides
-// end at the first zero, or after eight.
+// Returns the distance of an element from the first one in memory. `index` is the element's number,
+// counted with the first axis varying fastest. `strides` holds the distance between neighbours
+// along each axis. It ends before its first 0, and after eight axes at the latest.
 uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
                               llvm::ArrayRef<uint32_t> strides);
 
-// True for a scalar and for extents that are all 1.
+// Returns true for a scalar, and if all extents are 1.
 inline bool HasSingleElement(const Dimensions& dims) { return dims.GetNumElements64() == 1; }
 
 }  // namespace quiren::qir

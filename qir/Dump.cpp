@@ -6,13 +6,14 @@
 
 #include "qir/Float16.h"
 #include "qir/Layers.h"
+#include "qir/Operands.h"
 
 namespace quiren::qir {
 namespace {
 
 constexpr const char* kIndent = "            ";
 
-// Per-channel values take a line of their own.
+// Prints the scales or the zero points of a tensor. Those of channels get a line of their own.
 template <typename T>
 void PrintQuantValues(std::ostream& os, const char* name, const char* channelName, bool varying,
                       llvm::ArrayRef<T> values) {
@@ -45,15 +46,16 @@ void PrintParameter(std::ostream& os, std::string_view name, const T& value) {
 
 template <typename T>
 void PrintParameter(std::ostream& os, std::string_view name, const std::vector<T>& values) {
-  constexpr size_t kShown = 257;
+  constexpr size_t kMaxPrinted = 257;
   os << "  " << name << ": {";
-  for (size_t i = 0; i < std::min(values.size(), kShown); ++i) {
+  for (size_t i = 0; i < std::min(values.size(), kMaxPrinted); ++i) {
     os << (i == 0 ? "" : ", ") << values[i];
   }
-  os << (values.size() >= kShown ? " ... <other elements>" : "") << "}\n";
+  os << (values.size() >= kMaxPrinted ? " ... <other elements>" : "") << "}\n";
 }
 
-// Kinds whose second operand says more as numbers than as a tensor.
+// Returns the name under which the values of a layer's operand 1 are printed with its parameters,
+// or nullptr for kinds where they aren't.
 const char* GetValueOperandName(LayerKind kind) {
   switch (kind) {
     case LayerKind::L2NormLayer:
@@ -82,6 +84,7 @@ const char* GetValueOperandName(LayerKind kind) {
   }
 }
 
+// Prints layers and numbers them.
 class LayerPrinter {
  public:
   explicit LayerPrinter(std::ostream& os) : os_(os) {}
@@ -104,6 +107,7 @@ class LayerPrinter {
   }
 
  private:
+  // `tensor` is nullptr for an operand that is left out.
   void PrintTensorOrNone(const Tensor* tensor) {
     os_ << kIndent;
     if (tensor) {
@@ -124,11 +128,15 @@ class LayerPrinter {
     PrintTensorOrNone(tensor);
   }
 
+  // Prints the values of operand 1 if GetValueOperandName has a name for it.
   void PrintValueOperand(const Layer& layer) {
     const char* name = GetValueOperandName(layer.GetKind());
     const Constant* values = name ? AsConstant(layer.GetInput(1)) : nullptr;
     if (values) PrintConstantValues(os_ << "  " << name << ":", *values) << "\n";
   }
+
+  // The functions PrintParameters are for a kind or a family of layers, and the first for all
+  // others.
 
   template <typename T>
   void PrintParameters(const T& layer) {
@@ -156,55 +164,60 @@ class LayerPrinter {
   void PrintParameters(const CommonCustomLayer& layer) { PrintCustom(layer); }
   void PrintParameters(const CVCommonLayer& layer) { PrintCustom(layer); }
 
+  // Boxes and their indexes are printed as values if these are known, else as tensors.
   void PrintParameters(const CropAndResizeLayer& layer) {
+    constexpr size_t kCoordinates = 4;  // of a box
+    const Tensor *boxTensor = layer.GetInput(1), *indexTensor = layer.GetInput(2);
     os_ << "  mode -> " << layer.mode << "\n";
-    const auto boxes = GetConstantValues<float>(layer.GetInput(1));
-    if (!boxes.empty() || (AsConstant(layer.GetInput(1)) && HasNoElements(*layer.GetInput(1)))) {
-      os_ << "  number of boxes: " << boxes.size() / 4 << "\n  box: [[ ";
-      for (size_t i = 0; i + 4 <= boxes.size(); i += 4) {
-        for (float value : boxes.slice(i, 4)) os_ << value << " ";
+
+    const auto boxes = GetConstantValues<float>(boxTensor);
+    if (!boxes.empty() || (AsConstant(boxTensor) && HasNoElements(*boxTensor))) {
+      os_ << "  number of boxes: " << boxes.size() / kCoordinates << "\n  box: [[ ";
+      for (size_t i = 0; i + kCoordinates <= boxes.size(); i += kCoordinates) {
+        for (float value : boxes.slice(i, kCoordinates)) os_ << value << " ";
         os_ << "], [";
       }
       os_ << "]]\n";
     } else {
-      PrintOperand(layer.GetInput(1));
+      PrintOperand(boxTensor);
     }
-    const auto indexes = GetConstantValues<int32_t>(layer.GetInput(2));
+
+    const auto indexes = GetConstantValues<int32_t>(indexTensor);
     if (!indexes.empty()) {
       os_ << "  box index: [ ";
       for (int32_t index : indexes) os_ << index << " ";
       os_ << "]\n";
     } else {
-      PrintOperand(layer.GetInput(2));
+      PrintOperand(indexTensor);
     }
     os_ << "  extrapolation value: " << layer.extrapolationValue << "\n";
   }
 
   void PrintParameters(const SpaceToBatchLayer& layer) {
-    const auto block = GetConstantValues<int32_t>(layer.GetInput(1));
+    const auto block = GetConstantValues<int32_t>(layer.GetInput(operands::kBlockSize));
     if (block.size() >= 2) os_ << "  block size: [" << block[0] << ", " << block[1] << "]\n";
-    const auto paddings = GetConstantValues<int32_t>(layer.GetInput(2));
+    const auto paddings = GetConstantValues<int32_t>(layer.GetInput(operands::kBlockPaddings));
     if (paddings.size() >= 4) {
       os_ << "  Paddings[top, bottom][left, right] :[" << paddings[0] << ", " << paddings[1] << "]["
           << paddings[2] << ", " << paddings[3] << "]\n";
     } else {
-      PrintOperand(layer.GetInput(2));
+      PrintOperand(layer.GetInput(operands::kBlockPaddings));
     }
   }
 
   void PrintParameters(const CompositeLayer& layer) {
-    const std::string rule(80, '-');
+    const std::string line(80, '-');
     os_ << "  size -> " << layer.layers.size() << "\n\n"
-        << rule << "\n  [Sub-layers begin]\n"
-        << rule << "\n";
+        << line << "\n  [Sub-layers begin]\n"
+        << line << "\n";
     PrintGraphLayers(layer.layers, os_);
-    os_ << rule << "\n  [Sub-layers end]\n" << rule << "\n\n";
+    os_ << line << "\n  [Sub-layers end]\n" << line << "\n\n";
   }
 
   static bool HasNoElements(const Tensor& tensor) { return tensor.shape.GetNumElements() == 0; }
 
   std::ostream& os_;
-  uint32_t counter_ = 0;
+  uint32_t counter_ = 0;  // number of layers printed so far
 };
 
 }  // namespace

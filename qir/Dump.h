@@ -5,23 +5,24 @@
 
 #include "qir/Graph.h"
 
-// The text form of the intermediate representation, for people: logs, dumps and tests.
+// Functions that print layers, tensors and graphs as text for logs and tests.
 
 namespace quiren::qir {
 
-// "Conv2DLayer<12>{conv_3}": kind, operation and name that it comes from. Every message about a
-// layer names it like this; GetLayerLabel also lists what a composite is made of.
+// Returns the label by which messages name a layer: "Conv2DLayer<12>{conv_3}" is the layer's kind,
+// and the number and name of the operation in the caller's model that it was made for.
 std::string GetLayerBaseLabel(const Layer& layer);
+// Returns the same label. For a composite, those of its layers follow.
 std::string GetLayerLabel(const Layer& layer);
 
 const char* GetTensorKindName(Tensor::Kind kind);
-// Two lines: who made it, and what it is.
+// Prints two lines: the layer that computes the tensor, or the tensor's kind, and then its shape.
 std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor);
 std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant);
 
-// A layer with its operands, results and parameters.
+// Prints a layer with its operands, results and parameters.
 std::ostream& PrintLayerAttributes(std::ostream& os, const Layer& layer);
-// The same for each layer of a graph, numbered.
+// Prints and numbers each layer of a list.
 std::ostream& PrintGraphLayers(const LayerList& layers, std::ostream& os);
 
 }  // namespace quiren::qir

@@ -5,8 +5,8 @@
 
 namespace quiren {
 
-// An IEEE binary16 value. Converting a float rounds to nearest, ties to even; the way back is
-// exact.
+// A half-precision number (IEEE 754 binary16). Converting a float rounds to the nearest one, and
+// to the even one of two that are equally near. Converting back to float is exact.
 class Float16 {
  public:
   constexpr Float16() = default;
@@ -20,12 +20,13 @@ class Float16 {
     return value;
   }
 
+  // Convert between a float and the bits of a half-precision number. ToFloat ignores all but the
+  // low 16 bits.
   static uint16_t FromFloat(float value);
-  // Only the low 16 bits count.
   static float ToFloat(uint32_t bits);
 
-  // Whole arrays, bit for bit what the conversions above give but many times faster. Input and
-  // output must not overlap; neither needs any alignment.
+  // Convert arrays, with the same results as the functions above but many times faster. The arrays
+  // must not overlap. They may lie at any address, even one that isn't aligned to their type.
   static void FromFloats(const float* floats, uint16_t* halves, size_t count);
   static void ToFloats(const uint16_t* halves, float* floats, size_t count);
 

@@ -40,7 +40,7 @@ Layer* Graph::FindLayer(uint32_t serial) {
 }
 
 Module::~Module() {
-  // Control-flow layers of one graph refer to others.
+  // If and While layers refer to other graphs, so all layers go before any graph is destroyed.
   for (auto& graph : graphs) graph->Clear();
 }
 

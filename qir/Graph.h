@@ -8,39 +8,42 @@
 
 namespace quiren::qir {
 
-// An ordered list of layers with the tensors that enter and the layers that mark what leaves.
+// A list of layers with inputs and outputs. Each layer comes after those whose results it reads. An
+// output is an OutputLayer, whose operand is the tensor that leaves the graph.
 class Graph : public LayerList {
  public:
   explicit Graph(Module& graphModule) : module(graphModule) {}
   Graph(const Graph&) = delete;
 
   Context& GetContext() const;
+  // Returns true if this is the network itself, not a graph that its If and While layers run.
   bool IsMain() const;
 
-  // Null, with an ERROR line, when the main graph's inputs or outputs don't come in order: there,
-  // link `index` must be the next position and the link id 0.
+  // Add an input, or an output with its OutputLayer before `position`. The links of the main graph
+  // must be added in order, with the next position as `index` and 0 as `linkId`. If they aren't,
+  // these functions log an ERROR and return nullptr.
   Input* AddInput(const Shape& shape, IOLink link);
   OutputLayer* AddOutput(Tensor* tensor, IOLink link) { return AddOutput(tensor, link, end()); }
-  // The layer that marks the output goes before `position`.
   OutputLayer* AddOutput(Tensor* tensor, IOLink link, iterator position);
 
   llvm::ArrayRef<Input*> GetInputs() const { return inputs; }
 
-  // Checks the inputs, the outputs and every layer; logs all that is wrong.
+  // Checks the inputs, the outputs and every layer. Logs what is wrong and returns false if
+  // anything is.
   bool Verify() const;
   void PrintSummary(std::ostream& os) const;
 
-  // Null when no layer has this serial.
+  // Returns the layer with this serial number, or nullptr if there is none.
   Layer* FindLayer(uint32_t serial);
 
   Module& module;
   llvm::SmallVector<Input*, 4> inputs;
   llvm::SmallVector<OutputLayer*, 4> outputs;
-  UseList<Graph> uses;  // by If and While layers
+  UseList<Graph> uses;  // the If and While layers that run this graph
   AnnotationList annotations;
 };
 
-// The graphs of one network: the main one first, then those that If and While layers refer to.
+// The graphs of a network: first the main graph, then those that If and While layers run.
 class Module {
  public:
   explicit Module(Context& moduleContext) : context(moduleContext) {}

@@ -11,6 +11,8 @@ Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* inpu
   if (!input->shape.IsQuantized() || !weights->shape.IsQuantized()) {
     return context.CreateFilledConstant({input->shape.type, dims}, 0);
   }
+
+  // The bias is added to products of input and weights, so its scale is the product of theirs.
   const float inputScale = input->shape.GetScale();
   auto weightScales = weights->shape.quant.GetScales();
   if (!weights->shape.IsPerChannelQuantized()) weightScales = weightScales.take_front(1);
@@ -23,11 +25,12 @@ Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint
   const size_t axis = input->shape.GetRank() - 1;
   Shape result = input->shape;
   result[axis] = count;
+
   const Constant* constant = AsConstant(input);
   if (!constant || !constant->data) {
-    llvm::SmallVector<int32_t, 5> begin(axis);
+    llvm::SmallVector<int32_t, 5> begin(axis);  // 0 for all axes but the last
     begin.push_back(static_cast<int32_t>(first));
-    // An unknown extent becomes -1: all that there is.
+    // A dynamic extent becomes -1, by which a SliceLayer takes everything along that axis.
     const llvm::SmallVector<int32_t, 5> sizes(result.begin(), result.end());
     const auto makeVector = [&](llvm::ArrayRef<int32_t> values) {
       return builder.context.CreateConstant<int32_t>({DataType::Int32, {result.GetRank()}}, values);
@@ -35,11 +38,14 @@ Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint
     return builder.Create<SliceLayer>(result, {input, makeVector(begin), makeVector(sizes)})
         ->GetOutput();
   }
-  const size_t channel = GetDataTypeSize(result.type), pixel = channel * input->shape[axis];
+
+  // Copy the chosen channels of each pixel.
+  const size_t channelSize = GetDataTypeSize(result.type);
+  const size_t pixelSize = channelSize * input->shape[axis];
   auto data = builder.context.AllocateArray<uint8_t>(result.GetByteSize());
-  const auto* source = static_cast<const uint8_t*>(constant->data) + first * channel;
-  for (size_t i = 0; i < data.size(); i += count * channel, source += pixel) {
-    std::memcpy(&data[i], source, count * channel);
+  const auto* source = static_cast<const uint8_t*>(constant->data) + first * channelSize;
+  for (size_t i = 0; i < data.size(); i += count * channelSize, source += pixelSize) {
+    std::memcpy(&data[i], source, count * channelSize);
   }
   return builder.context.CreateConstant(result, data.data());
 }

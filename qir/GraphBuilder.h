@@ -4,25 +4,26 @@
 
 namespace quiren::qir {
 
-// A bias for a layer with this result: `bias` itself when it is there, else zeros that fit the
-// quantisation of input and weights. Null when the number of channels isn't known.
+// Returns a bias for a layer with weights: `bias`, unless it is nullptr or an invalid tensor, or
+// else a new constant of zeros. `result` is the shape of the layer's result, which has as many
+// channels as the bias has elements. Returns nullptr if their number isn't known yet.
 Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* input,
                        const Tensor* weights, Tensor* bias);
 
-// Creates layers and puts each behind the one before it.
+// Creates layers and inserts them into a list, one after the other.
 //
 //   GraphBuilder builder(graph);
 //   auto* relu = builder.Create<ReLULayer>(conv->GetOutput()->shape, {conv->GetOutput()});
 class GraphBuilder {
  public:
-  // At the end of the list.
+  // Without a position, layers are added to the end of the list.
   explicit GraphBuilder(Graph& graph) : GraphBuilder(graph.GetContext(), graph) {}
   GraphBuilder(Context& context, LayerList& list, const LayerOrigin* origin = nullptr)
       : GraphBuilder(context, list, list.end(), origin) {}
   GraphBuilder(Context& context, LayerList& list, LayerList::iterator position,
                const LayerOrigin* origin)
       : context(context), origin(origin), list_(&list), position_(position) {}
-  // Next to a layer of the list, with its origin.
+  // Return a builder that inserts layers next to `layer` and gives them the same origin.
   static GraphBuilder Before(Context& context, Layer& layer) {
     return GraphBuilder(context, *layer.GetOwner(), PositionOf(&layer), layer.origin);
   }
@@ -30,39 +31,44 @@ class GraphBuilder {
     return GraphBuilder(context, *layer.GetOwner(), ++PositionOf(&layer), layer.origin);
   }
 
-  // `parameters` as for Context::CreateLayer. A fully connected layer without a bias gets one of
-  // zeros, a pad without a value the placeholder. Null when that bias can't be made.
+  // Creates a layer of the kind T and returns it. Operands at the end of `inputs` can be left out.
+  // `parameters` are those of Context::CreateLayer.
+  //
+  // A FullyConnectedLayer always has a bias: if none is given, MakeBiasTensor makes one. Returns
+  // nullptr if it can't.
   template <typename T, typename... Parameters>
   T* Create(llvm::ArrayRef<Shape> results, llvm::ArrayRef<Tensor*> inputs,
             Parameters&&... parameters) {
     llvm::SmallVector<Tensor*, 8> operands(inputs.begin(), inputs.end());
     if constexpr (T::kNumInputs != kAnyNumber) operands.resize(T::kNumInputs);
     if constexpr (T::kKind == LayerKind::FullyConnectedLayer) {
-      operands[2] = MakeBiasTensor(context, results[0], operands[0], operands[1], operands[2]);
+      operands[2] = MakeBiasTensor(context, results[0], operands[0], /*weights=*/operands[1],
+                                   /*bias=*/operands[2]);
       if (!operands[2]) return nullptr;
     }
     if constexpr (T::kKind == LayerKind::PadLayer) {
+      // Operand 2 is the value of the padding.
       if (!operands[2] || operands[2]->IsInvalid()) operands[2] = GetPlaceholder();
     }
     return Insert(
         context.CreateLayer<T>(results, operands, std::forward<Parameters>(parameters)...));
   }
 
-  // Takes over a layer made elsewhere.
+  // Inserts a layer that was made without this builder.
   template <typename T>
   T* Insert(LayerPtr<T> layer) {
     layer->origin = origin;
     return list_->InsertBefore(position_, std::move(layer));
   }
 
-  // One tensor for all operands that this builder's layers leave out.
+  // Returns the invalid tensor that stands for operands which are left out.
   Tensor* GetPlaceholder() {
     if (!placeholder_) placeholder_ = context.CreateInvalidTensor();
     return placeholder_;
   }
 
   Context& context;
-  const LayerOrigin* origin;  // of every layer made from now on
+  const LayerOrigin* origin;  // given to each layer that is inserted
 
  private:
   LayerList* list_;
@@ -70,8 +76,9 @@ class GraphBuilder {
   Tensor* placeholder_ = nullptr;
 };
 
-// `count` channels from `first` on, the last axis. A constant is cut at once, anything else by a
-// new layer. The quantisation stays: where its axis is this one, it is up to the caller.
+// Returns the `count` channels from `first` on; the channels are the last axis. The result is a new
+// constant if `input` is one, else the result of a new SliceLayer. It has the scales of the whole
+// `input`: if these differ between channels, the caller must set those of the slice.
 Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint32_t count);
 
 }  // namespace quiren::qir

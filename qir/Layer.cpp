@@ -2,23 +2,29 @@
 
 #include "common/Arithmetic.h"
 #include "qir/Layers.h"
+#include "qir/Operands.h"
 
 namespace quiren::qir {
 namespace {
 
-// The extent in the NHWC view; 0 when the tensor is missing or has fewer extents.
-uint32_t GetExtent(const Tensor* tensor, Dimensions::Index i) {
-  return tensor && i < tensor->shape.GetRank() ? tensor->shape[i] : 0;
+// Returns the extent along an axis, or 0 if the tensor is nullptr or has too few axes.
+uint32_t GetExtent(const Tensor* tensor, Dimensions::Index axis) {
+  return tensor && axis < tensor->shape.GetRank() ? tensor->shape[axis] : 0;
 }
 
 uint32_t GetRank(const Tensor* tensor) { return tensor ? tensor->shape.GetRank() : 0; }
 
-double GetScaling(const Layer& layer, Dimensions::Index i) {
-  const uint32_t in = GetExtent(layer.GetInput(0), i);
-  const uint32_t out = GetExtent(layer.GetOutput(), i);
-  if (in == kDynamic || out == kDynamic) return kDynamic;
-  return in == 0 ? 0 : static_cast<double>(out) / in;
+// Returns how many times larger the result is than the input along an axis, or kDynamic if that
+// isn't known yet.
+double GetScaling(const Layer& layer, Dimensions::Index axis) {
+  const uint32_t input = GetExtent(layer.GetInput(0), axis);
+  const uint32_t output = GetExtent(layer.GetOutput(), axis);
+  if (input == kDynamic || output == kDynamic) return kDynamic;
+  return input == 0 ? 0 : static_cast<double>(output) / input;
 }
+
+// The functions Derive compute the derived parameters of a layer. The first is for every kind
+// without one of its own.
 
 template <typename T>
 void Derive(T& layer) {
@@ -31,21 +37,28 @@ void Derive(T& layer) {
   }
 }
 
+// Each group of filters reads as many input channels as a filter has.
 void Derive(GroupConv2DLayer& layer) {
   layer.numGroups = DivOrZero(GetExtent(layer.GetInput(0), Dimensions::C),
-                              GetExtent(layer.GetInput(1), Dimensions::C));
+                              GetExtent(layer.GetInput(operands::kWeights), Dimensions::C));
 }
 
+// A 3-D convolution can have groups as well.
 void Derive(Conv3DLayer& layer) {
   const auto getChannels = [](const Tensor* tensor) { return tensor ? tensor->shape.Back() : 0; };
-  layer.numGroups = DivOrZero(getChannels(layer.GetInput(0)), getChannels(layer.GetInput(1)));
+  layer.numGroups =
+      DivOrZero(getChannels(layer.GetInput(0)), getChannels(layer.GetInput(operands::kWeights)));
 }
 
+// The dilation of this kind is always 1.
 void Derive(TransposeConv2DVariant& layer) { layer.dilationRate = {1, 1}; }
 
-void Derive(InstanceNormLayer& layer) { layer.perChannel = GetRank(layer.GetInput(1)) != 0; }
+void Derive(InstanceNormLayer& layer) {
+  layer.perChannel = GetRank(layer.GetInput(operands::kGamma)) != 0;
+}
 
-// These axes are kept counted from the end, unless they are the first.
+// Unlike other axes, those of a LayerNormLayer are counted from the end, -1 being the last. Only
+// the first axis stays 0.
 void Derive(LayerNormLayer& layer) {
   const auto rank = static_cast<int32_t>(GetRank(layer.GetInput(0)));
   for (int32_t* axis : {&layer.beginNormAxis, &layer.beginParamsAxis}) {
@@ -91,10 +104,10 @@ llvm::SmallVector<Shape, 1> Layer::GetOutputTypes() const {
   return types;
 }
 
-Constant* Layer::GetConstBias() const { return AsConstant(GetInput(2)); }
+Constant* Layer::GetConstBias() const { return AsConstant(GetInput(operands::kBias)); }
 
 bool Layer::UseHybridQuant() const {
-  return IsFloat(GetInput(0)->shape.type) && GetInput(1)->shape.IsQuantized();
+  return IsFloat(GetInput(0)->shape.type) && GetInput(operands::kWeights)->shape.IsQuantized();
 }
 
 const Tensor* Layer::GetTensorOfAxis() const {
@@ -102,7 +115,7 @@ const Tensor* Layer::GetTensorOfAxis() const {
 }
 
 bool Layer::HasDynamicOutput() const {
-  // How many boxes these find depends on the picture.
+  // How many boxes these layers find depends on the picture.
   if (Is<BoxNmsLimitLayer, GenerateProposalsLayer>()) return true;
   return llvm::any_of(GetOutputs(),
                       [](const OpResult& result) { return result.shape.IsDynamic(); });
@@ -113,7 +126,7 @@ void Layer::DeriveParameters() {
 }
 
 void LayerDeleter::operator()(Layer* layer) const {
-  // Operands first: a layer may read a result of its own list that goes with it.
+  // The memory belongs to the context's arena, so only the destructors are called.
   for (uint32_t i = 0; i < layer->numInputs_; ++i) layer->inputs_[i].~InputLink();
   for (uint32_t i = 0; i < layer->numResults_; ++i) layer->results_[i].~OpResult();
   Dispatch(*layer, []<typename T>(T& concrete) { concrete.~T(); });
@@ -131,7 +144,8 @@ LayerPtr<> LayerList::Remove(Layer* layer) {
 }
 
 void LayerList::Clear() {
-  while (!empty()) Erase(&back());  // users before what they use
+  // From the end, so that each layer is destroyed before those whose results it reads.
+  while (!empty()) Erase(&back());
 }
 
 void LayerList::TransferLayers(iterator position, LayerList& source, iterator first,

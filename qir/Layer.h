@@ -21,24 +21,26 @@ inline constexpr uint32_t kNumLayerKinds = 0
 #include "qir/LayerKinds.def"
     ;
 
-// "Conv2DLayer"
+// Returns the name of the kind's class, such as "Conv2DLayer".
 const char* GetLayerKindName(LayerKind kind);
 
-// The operation of the caller's model that a layer comes from; layers made for another take it
-// over.
+// The operation of the caller's model that a layer was made for. A layer that replaces another one
+// has the same origin.
 struct LayerOrigin {
   static constexpr uint32_t kUnknown = 0xFFFFFFFF;
   uint32_t operation = kUnknown;
   std::string_view name;
 };
 
+// The links of a layer to its neighbours in a LayerList.
 struct LayerNode {
   LayerNode* previous = nullptr;
   LayerNode* next = nullptr;
 };
 
-// One operation of a graph. The classes of the kinds stand in Layers.h; `As` leads there. Operands
-// and results lie behind the layer in the context's arena, and go with it.
+// An operation of a graph, with the tensors that it reads (its inputs, or operands) and computes
+// (its outputs, or results). Layers.h has a class for each kind of layer, with its parameters:
+// As<Conv2DLayer>() returns the layer as that class.
 class Layer : public LayerNode {
  public:
   Layer(const Layer&) = delete;
@@ -46,47 +48,57 @@ class Layer : public LayerNode {
 
   LayerKind GetKind() const { return kind_; }
   const char* GetKindName() const { return GetLayerKindName(kind_); }
-  // Unique in its context, for records that name a layer by a number.
+  // Returns a number that no other layer of the same context has. Annotations can refer to a layer
+  // by it.
   uint32_t GetSerial() const { return serial_; }
-  // The list that the layer is in, or null.
+  // Returns the list that holds this layer, or nullptr.
   LayerList* GetOwner() const { return owner_; }
 
-  // A composite answers with the operands of its first layer and the results of its last one.
+  // Return the operands and the results. For a CompositeLayer, which groups other layers, these are
+  // the operands of its first layer and the results of its last one.
   llvm::MutableArrayRef<InputLink> GetInputs() const;
   llvm::MutableArrayRef<OpResult> GetOutputs() const;
   uint32_t GetNumInputs() const { return GetInputs().size(); }
   uint32_t GetNumOutputs() const { return GetOutputs().size(); }
   bool HasSingleOutput() const { return GetNumOutputs() == 1; }
 
-  // Null when the operand is left out.
+  // Returns nullptr if the operand is left out.
   Tensor* GetInput(uint32_t i) const { return GetInputs()[i].Get(); }
   void SetInput(uint32_t i, Tensor* tensor) const { GetInputs()[i].Set(tensor); }
   OpResult* GetOutput(uint32_t i = 0) const { return &GetOutputs()[i]; }
   llvm::SmallVector<Tensor*, 4> GetInputTensors() const;
   llvm::SmallVector<Shape, 1> GetOutputTypes() const;
 
-  // The layer as the class of its kind, or of a family; null when it is another.
+  // Returns the layer as T, the class of its kind or of a family such as Conv2DBase, or nullptr if
+  // it is of another kind.
   template <typename T>
   T* As();
   template <typename T>
   const T* As() const;
+  // Returns true if the layer is of one of these kinds or families.
   template <typename... T>
   bool Is() const;
 
-  // Questions about layers with weights: operand 1 is the weights, operand 2 the bias.
+  // The next four are for layers with weights, such as convolutions: operand 1 holds the weights
+  // and operand 2 the bias.
+
+  // Returns the bias, or nullptr if it isn't constant.
   Constant* GetConstBias() const;
   bool HasDynamicWeight() const { return !AsConstant(GetInput(1)); }
   bool UsePerChannelQuant() const { return GetInput(1)->shape.IsPerChannelQuantized(); }
-  // Float data with quantised weights.
+  // Returns true if the weights are quantised but the input is of a floating-point type.
   bool UseHybridQuant() const;
 
-  // The tensor whose axes a parameter called `axis` counts.
+  // Returns the tensor that the parameter `axis` is an axis of: the result if the layer joins
+  // tensors, else the first operand.
   const Tensor* GetTensorOfAxis() const;
 
-  // The extents of some result are known only when the network runs.
+  // Returns true if the extents of any result are known only when the network runs.
   bool HasDynamicOutput() const;
 
-  // Works out the DERIVED parameters, and counts negative axes from the end.
+  // Sets the parameters that follow from others and from the shapes of the tensors: those that
+  // LayerKinds.def lists as DERIVED, and a negative `axis`, which counts from the end, becomes the
+  // same axis counted from the first.
   void DeriveParameters();
 
   const LayerOrigin* origin = nullptr;
@@ -113,11 +125,11 @@ class Layer : public LayerNode {
 struct LayerDeleter {
   void operator()(Layer* layer) const;
 };
-// Owns a layer that is in no list yet: dropped, it takes its operands out of the lists of uses.
+// Owns a layer that isn't in a list.
 template <typename T = Layer>
 using LayerPtr = std::unique_ptr<T, LayerDeleter>;
 
-// An ordered list that owns its layers. Each is in one list at most.
+// An ordered list that owns its layers. A layer can be in one list only.
 class LayerList {
  public:
   template <typename T>
@@ -167,7 +179,7 @@ class LayerList {
   const Layer& front() const { return *begin(); }
   const Layer& back() const { return *--end(); }
 
-  // The list takes the layer over.
+  // Inserts a layer before `position` and returns it.
   template <typename T>
   T* InsertBefore(iterator position, LayerPtr<T> layer) {
     T* inserted = layer.release();
@@ -179,13 +191,14 @@ class LayerList {
     return InsertBefore(end(), std::move(layer));
   }
 
-  // Takes the layer out and destroys it; answers the one behind it. Nothing may use its results.
+  // Destroys a layer and returns the position of the next one. No other layer may read its results.
   iterator Erase(Layer* layer);
-  // Takes the layer out and hands it over.
+  // Takes a layer out of the list without destroying it.
   LayerPtr<> Remove(Layer* layer);
   void Clear();
 
-  // Moves [first, last) of `source`, which may be this list, before `position`.
+  // Move layers of `source`, which may be this list, before `position`: those from `first` up to
+  // but not including `last`, one layer, or all.
   void TransferLayers(iterator position, LayerList& source, iterator first, iterator last);
   void MoveBefore(iterator position, LayerList& source, Layer* layer);
   void SpliceAll(iterator position, LayerList& source);
@@ -194,10 +207,12 @@ class LayerList {
   void Link(LayerNode* position, Layer* layer);
   void Unlink(Layer* layer);
 
-  LayerNode end_;  // stands behind the last layer and before the first
+  // Closes the ring of layers: it comes after the last one and before the first.
+  LayerNode end_;
   size_t size_ = 0;
 };
 
+// Returns the layer's position in the list that holds it.
 inline LayerList::iterator PositionOf(Layer* layer) { return LayerList::iterator(layer); }
 
 }  // namespace quiren::qir

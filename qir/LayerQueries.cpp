@@ -9,10 +9,12 @@
 #include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "qir/Float16.h"
+#include "qir/Operands.h"
 
 namespace quiren::qir {
 namespace {
 
+// Adds the tensors to `tensors`, and goes through the layers of composites as well.
 void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Tensor*>& seen,
                             std::vector<Tensor*>& tensors) {
   for (const Layer& layer : layers) {
@@ -100,9 +102,10 @@ bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank) {
   llvm::SmallVector<int32_t, 4> result;
   for (int32_t axis : axes.GetValues<int32_t>()) {
-    int32_t fromEnd = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
-    if (fromEnd < 0) fromEnd += 4;
-    if (!llvm::is_contained(result, fromEnd)) result.push_back(fromEnd);
+    // The last axis stays the last one, so the axes are counted from the end.
+    int32_t axis4D = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
+    if (axis4D < 0) axis4D += 4;
+    if (!llvm::is_contained(result, axis4D)) result.push_back(axis4D);
   }
   if (result.empty()) return nullptr;
   return context.CreateConstant<int32_t>({DataType::Int32, {static_cast<uint32_t>(result.size())}},
@@ -110,7 +113,7 @@ Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t ra
 }
 
 llvm::SmallVector<int32_t, 4> CountAxesFromFirst(const Layer& reduction) {
-  const auto values = GetConstantValues<int32_t>(reduction.GetInput(1));
+  const auto values = GetConstantValues<int32_t>(reduction.GetInput(operands::kAxes));
   llvm::SmallVector<int32_t, 4> axes(values.begin(), values.end());
   for (int32_t& axis : axes) {
     if (axis < 0) axis += reduction.GetInput(0)->shape.GetRank();
@@ -133,9 +136,10 @@ bool AnyNonZero(DataType type, const void* data, uint32_t count) {
   const auto any = [&]<typename T>(const T* values, auto isNonZero) {
     return std::any_of(values, values + count, isNonZero);
   };
+  // Floats can't be compared byte by byte, since -0 isn't zero in all bits.
   switch (BaseType(type)) {
     case DataType::Float16:
-    case DataType::DLFloat16:  // kept in the same bits
+    case DataType::DLFloat16:  // stored like Float16
       return any(static_cast<const uint16_t*>(data),
                  [](uint16_t half) { return Float16::ToFloat(half) != 0.0f; });
     case DataType::Float32:
@@ -148,7 +152,7 @@ bool AnyNonZero(DataType type, const void* data, uint32_t count) {
   if (!IsInteger(type)) LogFatal(" Unsupported data type: {}", type);
   const auto* bytes = static_cast<const uint8_t*>(data);
   const size_t size = size_t{count} * GetDataTypeSize(type);
-  // Each byte against the next: many at a time.
+  // All bytes are zero if the first one is and each equals the next. memcmp compares many at once.
   return size != 0 && (bytes[0] != 0 || std::memcmp(bytes, bytes + 1, size - 1) != 0);
 }
 
@@ -161,25 +165,27 @@ bool HasOnlyValue(const Constant& constant, float value) {
   const auto isClose = [&](float element) {
     return std::abs(element - value) <= std::numeric_limits<float>::epsilon();
   };
-  const float stored = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
-  const auto check = [&]<typename T>(T, auto&& isValue) {
+  const float quantised = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
+  const auto isQuantised = [&](auto element) { return element == quantised; };
+
+  // `values` is empty if the constant has no elements, but also if its data is missing.
+  const auto holdsForAll = [&]<typename T>(T, auto&& isValue) {
     const auto values = constant.GetValues<T>();
     return (!values.empty() || shape.GetNumElements64() == 0) && llvm::all_of(values, isValue);
   };
-  const auto isStored = [&](auto element) { return element == stored; };
   switch (shape.type) {
     case DataType::Float32:
-      return check(float(), isClose);
+      return holdsForAll(float(), isClose);
     case DataType::Float16:
-      return check(uint16_t(),
-                   [&](uint16_t element) { return isClose(Float16::ToFloat(element)); });
+      return holdsForAll(uint16_t(),
+                         [&](uint16_t element) { return isClose(Float16::ToFloat(element)); });
     case DataType::Int8Symmetric:
     case DataType::Int8Asymmetric:
-      return check(int8_t(), isStored);
+      return holdsForAll(int8_t(), isQuantised);
     case DataType::UInt8Asymmetric:
-      return check(uint8_t(), isStored);
+      return holdsForAll(uint8_t(), isQuantised);
     case DataType::Int16Symmetric:
-      return check(int16_t(), isStored);
+      return holdsForAll(int16_t(), isQuantised);
     default:
       return false;
   }
@@ -193,21 +199,24 @@ bool MayBeEqual(const Dimensions& a, const Dimensions& b) {
 
 std::pair<double, double> GetRange(const Shape& shape) {
   if (IsFloat(shape.type)) {
-    const double highest =
-        BaseType(shape.type) == DataType::Float16 ? 65504 : std::numeric_limits<double>::infinity();
+    constexpr double kHighestFloat16 = 65504;
+    const double highest = BaseType(shape.type) == DataType::Float16
+                               ? kHighestFloat16
+                               : std::numeric_limits<double>::infinity();
     return {-highest, highest};
   }
-  const double count = std::ldexp(1, GetDataTypeBits(shape.type));
-  const double first = (IsSignedInteger(shape.type) ? -count / 2 : 0) - shape.GetZeroPoint();
-  return {shape.GetScale() * first, shape.GetScale() * (first + count - 1)};
+  const double numValues = std::ldexp(1, GetDataTypeBits(shape.type));
+  const double lowestValue = IsSignedInteger(shape.type) ? -numValues / 2 : 0;
+  const double lowest = lowestValue - shape.GetZeroPoint();
+  return {shape.GetScale() * lowest, shape.GetScale() * (lowest + numValues - 1)};
 }
 
-bool IsWithinRange(const Shape& a, const Shape& b) {
-  if (a.IsPerChannelQuantized() || b.IsPerChannelQuantized()) return false;
-  const auto [lowest, highest] = GetRange(a);
-  const auto [low, high] = GetRange(b);
-  const double tolerance = std::min(a.GetScale(), b.GetScale()) / 2;
-  return lowest >= low - tolerance && highest <= high + tolerance;
+bool IsWithinRange(const Shape& inner, const Shape& outer) {
+  if (inner.IsPerChannelQuantized() || outer.IsPerChannelQuantized()) return false;
+  const auto [innerLowest, innerHighest] = GetRange(inner);
+  const auto [outerLowest, outerHighest] = GetRange(outer);
+  const double tolerance = std::min(inner.GetScale(), outer.GetScale()) / 2;
+  return innerLowest >= outerLowest - tolerance && innerHighest <= outerHighest + tolerance;
 }
 
 bool CompareQuantScales(const Shape& a, const Shape& b,
@@ -215,19 +224,20 @@ bool CompareQuantScales(const Shape& a, const Shape& b,
   auto aScales = a.quant.GetScales(), bScales = b.quant.GetScales();
   if (!a.IsPerChannelQuantized()) aScales = aScales.take_front(1);
   if (!b.IsPerChannelQuantized()) bScales = bScales.take_front(1);
-  const size_t count = aScales.size() == 1 ? bScales.size() : aScales.size();
-  for (size_t i = 0; i < count; ++i) {
-    const size_t j = bScales.size() == 1 ? 0 : i;
-    if (j >= bScales.size() || !predicate(aScales[aScales.size() == 1 ? 0 : i], bScales[j])) {
-      return false;
-    }
+
+  const size_t channels = aScales.size() == 1 ? bScales.size() : aScales.size();
+  for (size_t channel = 0; channel < channels; ++channel) {
+    const size_t i = aScales.size() == 1 ? 0 : channel;
+    const size_t j = bScales.size() == 1 ? 0 : channel;
+    if (j >= bScales.size() || !predicate(aScales[i], bScales[j])) return false;
   }
   return true;
 }
 
 bool IsBiasScaleExact(const Layer& layer) {
   const float inputScale = layer.GetInput(0)->shape.GetScale();
-  return CompareQuantScales(layer.GetInput(1)->shape, layer.GetInput(2)->shape,
+  return CompareQuantScales(layer.GetInput(operands::kWeights)->shape,
+                            layer.GetInput(operands::kBias)->shape,
                             [&](float weightScale, float biasScale) {
                               return IsScaleEqual(inputScale * weightScale, biasScale);
                             });
@@ -239,27 +249,29 @@ bool IsBiasScaleClose(const Layer& layer) {
   const float inputScale = layer.GetInput(0)->shape.GetScale();
   const float outputScale = layer.GetOutput()->shape.GetScale();
   return CompareQuantScales(
-      layer.GetInput(1)->shape, layer.GetInput(2)->shape, [&](float weightScale, float biasScale) {
+      layer.GetInput(operands::kWeights)->shape, layer.GetInput(operands::kBias)->shape,
+      [&](float weightScale, float biasScale) {
         return std::abs(biasScale - inputScale * weightScale) / outputScale <= kTolerance;
       });
 }
 
 bool HasSoundQuantisation(const Layer& layer) {
-  // Others would read all channels with the scale of the first.
-  const bool mayHaveScalesOfChannels = layer.Is<ConvolutionBase, DequantizeLayer>();
+  // Other layers would compute all channels with the scale of the first one.
+  const bool supportsPerChannel = layer.Is<ConvolutionBase, DequantizeLayer>();
   const auto isSound = [=](const Tensor* tensor) {
-    // The sums that a bias is added to have a scale of their own.
+    // A bias of 32 bits isn't checked here: its scale follows from those of input and weights.
     if (!tensor || !tensor->shape.IsQuantized() || GetDataTypeSize(tensor->shape.type) > 2) {
       return true;
     }
     const Shape& shape = tensor->shape;
-    if (shape.IsPerChannelQuantized() && !mayHaveScalesOfChannels) return false;
-    const int32_t values = 1 << GetDataTypeBits(shape.type);
-    const int32_t lowest = IsSignedInteger(shape.type) ? -values / 2 : 0;
+    if (shape.IsPerChannelQuantized() && !supportsPerChannel) return false;
+
+    const int32_t numValues = 1 << GetDataTypeBits(shape.type);
+    const int32_t lowest = IsSignedInteger(shape.type) ? -numValues / 2 : 0;
     return llvm::all_of(shape.quant.GetScales(),
                         [](float scale) { return std::isnormal(scale) && scale > 0; }) &&
            llvm::all_of(shape.quant.GetZeroPoints(), [&](int32_t zeroPoint) {
-             return lowest <= zeroPoint && zeroPoint < lowest + values;
+             return lowest <= zeroPoint && zeroPoint < lowest + numValues;
            });
   };
   return llvm::all_of(layer.GetInputTensors(), isSound) &&
@@ -271,9 +283,11 @@ bool HasScaledIntegers(const Layer& layer) {
     return tensor && tensor->shape.type == DataType::Int32Symmetric &&
            tensor->shape.GetScale() != 1;
   };
+  // Behind an input of 8 bits, a scaled operand is a bias.
   const auto inputs = layer.GetInputTensors();
-  return (!inputs.empty() && inputs[0] && BaseType(inputs[0]->shape.type) == DataType::Int32 &&
-          llvm::any_of(inputs, isScaled)) ||
+  const bool hasInt32Input =
+      !inputs.empty() && inputs[0] && BaseType(inputs[0]->shape.type) == DataType::Int32;
+  return (hasInt32Input && llvm::any_of(inputs, isScaled)) ||
          llvm::any_of(layer.GetOutputs(), [&](const Tensor& result) { return isScaled(&result); });
 }
 
@@ -282,7 +296,7 @@ uint32_t GetDepthMultiplier(const Layer& layer) {
 }
 
 NNPadding GetComplementPadding(const Conv2DBase& layer) {
-  const Shape& filter = layer.GetInput(1)->shape;
+  const Shape& filter = layer.GetInput(operands::kWeights)->shape;
   const uint32_t height = filter[Dimensions::H], width = filter[Dimensions::W];
   const NNPadding& padding = layer.padding;
   return {height - 1 - padding.top, width - 1 - padding.right, height - 1 - padding.bottom,
@@ -291,18 +305,20 @@ NNPadding GetComplementPadding(const Conv2DBase& layer) {
 
 bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
   const Tensor *first = layer.GetFirstInput(), *second = layer.GetSecondInput();
-  const Layer *earlier = first->GetProducer(), *convolution = second->GetProducer();
+  const Layer *firstProducer = first->GetProducer(), *convolution = second->GetProducer();
   if (first->shape.dims() != second->shape.dims() || !convolution ||
       !convolution->Is<Conv2DBase>()) {
     return false;
   }
-  if (!earlier) return true;
+  if (!firstProducer) return true;
   const LayerList* list = layer.GetOwner();
-  if (!list || earlier->GetOwner() != list || convolution->GetOwner() != list) return false;
-  // Only as far as the nearer of both: they may lie thousands of layers back.
+  if (!list || firstProducer->GetOwner() != list || convolution->GetOwner() != list) return false;
+
+  // Search backwards from `layer`, since a graph can have thousands of layers before it. The
+  // producer that is found first is the later one.
   for (auto position = LayerList::const_iterator(&layer); position != list->begin();) {
     --position;
-    if (&*position == earlier) return false;
+    if (&*position == firstProducer) return false;
     if (&*position == convolution) return true;
   }
   return false;
@@ -323,6 +339,7 @@ std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view na
   for (const Layer& layer : graph) {
     const AnnotationValue* note = layer.annotations.Find(name);
     if (!note) continue;
+
     if (note->kind != kind) {
       LogWarning("Failed to assert {} to be a quiren::qir::Attr{}", name,
                  kind == AnnotationKind::Int64 ? "Int64" : "Uint32");

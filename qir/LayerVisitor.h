@@ -4,13 +4,15 @@
 
 namespace quiren::qir {
 
-// One visit for each kind and family of layers. A visit that isn't overridden asks that of the
-// family, and in the end VisitLayer: overriding VisitConvolutionBase alone handles all
+// Has a function for each kind and each family of layers, such as VisitConv2DLayer and
+// VisitConvolutionBase. That of a kind calls that of its family unless it is overridden, and the
+// family's calls VisitLayer. So overriding VisitConvolutionBase is enough to handle all
 // convolutions.
 class LayerVisitor {
  public:
   virtual ~LayerVisitor() = default;
 
+  // Calls the function for the layer's kind.
   virtual void Visit(const Layer& layer);
 
   virtual void VisitLayer(const Layer& layer) = 0;
@@ -22,11 +24,12 @@ class LayerVisitor {
 #include "qir/LayerKinds.def"
 };
 
+// Visits the layers of a graph.
 class GraphVisitor : public LayerVisitor {
  public:
   explicit GraphVisitor(const Graph& visitedGraph) : graph(visitedGraph) {}
 
-  // Every layer in order, between the two hooks.
+  // Calls OnGraphBegin, visits every layer in order, and calls OnGraphEnd.
   void VisitGraph();
 
   virtual void OnGraphBegin() {}

@@ -8,20 +8,23 @@
 
 #include "qir/Layer.h"
 
-// One class for each kind and family of layers, made from LayerKinds.def: the parameters are plain
-// members. `layer->As<Conv2DLayer>()->stride`.
+// The classes of the kinds and families of layers. Macros make them from the table in
+// LayerKinds.def. Their members are the layer's parameters: layer->As<Conv2DLayer>()->stride.
 
 namespace quiren::qir {
 
 class Graph;
 using GraphLink = Use<Graph>;
 
-// The branches of an IfLayer, or condition and body of a WhileLayer.
+// The two graphs that a layer can run. `first` is the branch of an IfLayer for a true condition, or
+// the condition of a WhileLayer. `second` is the other branch, or the body of the loop.
 struct SubgraphLinks {
   GraphLink first, second;
 };
 
-// Addition, comparison and the like. The two operands can trade roles without being linked anew.
+// A layer that combines two tensors, such as an addition or a comparison. `firstOperand` and
+// `secondOperand` are positions among its inputs: a pass exchanges the operands of, say, a
+// subtraction by exchanging these numbers.
 struct TwoOperandLayer : Layer {
   Tensor* GetFirstInput() const { return GetInput(firstOperand); }
   Tensor* GetSecondInput() const { return GetInput(secondOperand); }
@@ -29,6 +32,7 @@ struct TwoOperandLayer : Layer {
   uint8_t secondOperand = 1;
 };
 
+// Stands in LayerKinds.def for a number of inputs or results that differs from layer to layer.
 inline constexpr uint32_t kAnyNumber = 0xFFFFFFFF;
 
 #define FAMILY(name, visited, base, params) \
@@ -49,7 +53,7 @@ inline constexpr uint32_t kAnyNumber = 0xFFFFFFFF;
 #define MEMBER(type, name) type name;
 #include "qir/LayerKinds.def"
 
-// Calls `function` with the layer as the class of its kind.
+// Calls `function` with the layer as the class of its kind, and returns the result.
 template <typename F>
 decltype(auto) Dispatch(Layer& layer, F&& function) {
   switch (layer.GetKind()) {
@@ -73,6 +77,7 @@ decltype(auto) Dispatch(const Layer& layer, F&& function) {
 
 namespace layers_internal {
 
+// For each kind: whether it is T or belongs to the family T.
 template <typename T>
 inline constexpr std::array<bool, kNumLayerKinds> kIsA = {
 #define LAYER(id, name, family, inputs, results, params) std::is_base_of_v<T, name>,
@@ -82,8 +87,8 @@ inline constexpr std::array<bool, kNumLayerKinds> kIsA = {
 template <typename From, typename To>
 using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 
-// The parameters that a class adds to its base: those that are stored, as a tuple of references,
-// and all, one by one with their names.
+// OwnParameters returns references to the parameters that a class adds to its base class, except
+// derived ones. GetParameters below collects those of the base classes, too.
 #define OWN_PARAMETERS(class_name, ...)                                           \
   template <typename T>                                                           \
   auto OwnParameters(std::type_identity<class_name>, [[maybe_unused]] T& layer) { \
@@ -95,6 +100,8 @@ using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 #include "qir/LayerKinds.def"
 #undef OWN_PARAMETERS
 
+// VisitOwnParameters calls `function(name, value)` for each parameter that a class adds to its base
+// class, including derived ones. ForEachParameter below does so for the base classes, too.
 #define VISIT_OWN_PARAMETERS(class_name, ...)                                        \
   template <typename T, typename F>                                                  \
   void VisitOwnParameters(std::type_identity<class_name>, [[maybe_unused]] T& layer, \
@@ -110,8 +117,9 @@ using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 
 }  // namespace layers_internal
 
-// References to the stored parameters, those of the family first: what a layer is made from, and
-// what is written to and read from files.
+// Returns a tuple of references to the layer's parameters, except derived ones. It begins with
+// those of the family. Context::CreateLayer takes the parameters in this order, and files have the
+// same, except for TransposeConv2DVariant: see VisitStoredParameters.
 template <typename T>
 auto GetParameters(T& layer) {
   using Class = std::remove_const_t<T>;
@@ -124,8 +132,8 @@ auto GetParameters(T& layer) {
   }
 }
 
-// Calls `function(name, value)` for every parameter, the derived ones too, in the order of the
-// dump.
+// Calls `function(name, value)` for each parameter, including derived ones, in the order in which
+// they are printed.
 template <typename T, typename F>
 void ForEachParameter(T& layer, F&& function) {
   using Class = std::remove_const_t<T>;
@@ -136,7 +144,7 @@ void ForEachParameter(T& layer, F&& function) {
   }
 }
 
-// Whether a kind is one of these, or of one of these families.
+// Returns true if `kind` is one of T, or belongs to one of the families T.
 template <typename... T>
 bool IsA([[maybe_unused]] LayerKind kind) {
   return (layers_internal::kIsA<T>[static_cast<uint16_t>(kind)] || ...);

@@ -7,9 +7,10 @@
 namespace quiren::qir {
 namespace {
 
-// Calls the function with a value of the type's C++ form. False for a type without one.
+// Calls `function` with a value of the C++ type that holds an element, so that it can be a template
+// for all of them. Returns what the function does, or false for a type that isn't supported.
 template <typename F>
-bool WithElement(DataType type, F function) {
+bool CallWithElementType(DataType type, F function) {
   switch (BaseType(type)) {
     case DataType::Int8:
       return function(int8_t{});
@@ -22,7 +23,7 @@ bool WithElement(DataType type, F function) {
     case DataType::Int32:
       return function(int32_t{});
     case DataType::Float16:
-    case DataType::DLFloat16:  // kept in the same bits
+    case DataType::DLFloat16:  // stored like Float16
       return function(Float16{});
     case DataType::Float32:
       return function(float{});
@@ -38,7 +39,7 @@ std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
   const auto scales = shape.quant.GetScales();
   const auto zeroPoints = shape.quant.GetZeroPoints();
   std::vector<float> numbers;
-  const bool isKnown = WithElement(shape.type, [&]<typename T>(T) {
+  const bool hasNumbers = CallWithElementType(shape.type, [&]<typename T>(T) {
     for (const T value : constant.GetValues<T>()) {
       const size_t i = numbers.size();
       numbers.push_back(static_cast<float>(value));
@@ -47,7 +48,7 @@ std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
     }
     return !numbers.empty();
   });
-  return isKnown ? std::optional(std::move(numbers)) : std::nullopt;
+  return hasNumbers ? std::optional(std::move(numbers)) : std::nullopt;
 }
 
 Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<float> numbers) {
@@ -55,15 +56,16 @@ Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<floa
   const auto scales = shape.quant.GetScales();
   const auto zeroPoints = shape.quant.GetZeroPoints();
   const void* data = nullptr;
-  WithElement(shape.type, [&]<typename T>(T) {
+  CallWithElementType(shape.type, [&]<typename T>(T) {
     auto elements = context.AllocateArray<T>(shape.GetNumElements());
     for (size_t i = 0; i < elements.size(); ++i) {
       const float number = numbers[numbers.size() == 1 ? 0 : i];
       if constexpr (std::is_integral_v<T>) {
         const double steps = std::round(number / scales[i % scales.size()]);
-        const double stored = steps + zeroPoints[i % zeroPoints.size()];
-        const double low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
-        elements[i] = stored >= low ? std::min(stored, high) : low;
+        const double element = steps + zeroPoints[i % zeroPoints.size()];
+        const double lowest = std::numeric_limits<T>::min();
+        const double highest = std::numeric_limits<T>::max();
+        elements[i] = element >= lowest ? std::min(element, highest) : lowest;  // lowest for a NaN
       } else {
         elements[i] = T(number);
       }

@@ -6,14 +6,16 @@
 
 namespace quiren::qir {
 
-// Constants as the real numbers that they stand for, whatever the element type. Scales and zero
-// points of which there is more than one belong to the last axis.
+// ReadNumbers and WriteNumbers convert between a constant and the numbers that its elements stand
+// for. They support the types Int8, UInt8, Int16, UInt16, Int32, Float16, DLFloat16 and Float32. If
+// there are several scales or zero points, they are those of the channels, the last axis.
 
-// Nothing when there is no data, and for a type that no arithmetic needs.
+// Returns the numbers, or std::nullopt if the constant has no data or is of another type.
 std::optional<std::vector<float>> ReadNumbers(const Constant& constant);
 
-// A constant that comes as close to these numbers as its type can; one number is for every element.
-// Null for a type as above, and for an unknown extent.
+// Returns a constant whose elements come as close to `numbers` as their type allows. A single
+// number is used for all elements. Returns nullptr if an extent is dynamic or the type isn't
+// supported.
 Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<float> numbers);
 
 }  // namespace quiren::qir

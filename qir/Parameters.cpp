@@ -5,10 +5,11 @@
 namespace quiren {
 namespace {
 
-template <typename Mode, size_t n>
-std::ostream& PrintName(std::ostream& os, Mode mode, const char* const (&names)[n]) {
+// Prints the name of an enumeration's value. `names` has one for each value from 0 on.
+template <typename Mode, size_t count>
+std::ostream& PrintName(std::ostream& os, Mode mode, const char* const (&names)[count]) {
   const auto i = static_cast<uint32_t>(mode);
-  return i < n ? os << names[i] : os;
+  return i < count ? os << names[i] : os;
 }
 
 }  // namespace

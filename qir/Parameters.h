@@ -5,7 +5,7 @@
 
 #include "common/StreamFormatter.h"
 
-// The small records that layer parameters are made of.
+// The types of layer parameters that are more than a number.
 
 namespace quiren {
 
@@ -30,12 +30,16 @@ struct NNPadding3D {
   bool operator==(const NNPadding3D&) const = default;
 };
 
-// An offset into a four-dimensional tensor.
+// The position of an element in a tensor with the axes N, H, W and C.
 struct NNTesseract {
   uint32_t n = 0, h = 0, w = 0, c = 0;
   bool operator==(const NNTesseract&) const = default;
 };
 
+// The steps in which a LoadLayer reads a tensor, or a StoreLayer writes one: 2 stands for every
+// second part. Only a LoadLayer can have negative steps: -1 stands for all parts in reverse order.
+// `width` is the step over rows, `height` that over the images of a batch, and `channel` that over
+// the pixels of a row.
 struct NNMultiplier {
   int32_t width = 1, height = 1, channel = 1;
   bool operator==(const NNMultiplier&) const = default;
@@ -43,20 +47,27 @@ struct NNMultiplier {
 
 namespace qir {
 
-// The extents, padding included, that a picture takes in memory.
+// The extents that a picture takes in memory, padding included. They are at least those of the
+// picture itself.
 struct Pitch {
   uint32_t w = 0, h = 0, c = 0;
   bool operator==(const Pitch&) const = default;
 };
 
-// Which input or output of a network a graph's input or output stands for. The separator bit of the
-// link id marks links between graphs, as opposed to those that the caller sees.
+// Identifies an input or output of a graph. There are two sorts of links:
+//
+// - A frontend link is an input or output of the whole network, which the caller sees. `index` is
+//   its position there.
+// - An internal link connects two of the graphs that a network is split into. It has the bit
+//   kSeparator in `linkId`.
 struct IOLink {
   static constexpr uint32_t kSeparator = 0x80000000;
 
   IOLink() = default;
+  // `linkId` must be less than kSeparator: the constructor sets that bit unless `frontend` is true.
   IOLink(uint32_t position, uint32_t linkId, bool frontend);
 
+  // A key holds both numbers of a link, for tables and files.
   static IOLink FromKey(uint64_t key) {
     IOLink link;
     link.index = static_cast<uint32_t>(key);
@@ -79,9 +90,12 @@ enum class AfbcDecompressMode : uint32_t { kRGB, kRGBA };
 enum class BayerToRGBMode : uint32_t { kBayer10, kBayer12 };
 enum class RGBToBayerMode : uint32_t { kBayer10, kBayer12 };
 
-std::ostream& operator<<(std::ostream& os, const Pitch& pitch);  // element strides (H:32, W:8, C:2)
+// Prints how many elements lie between pictures, rows and pixels: (H:32, W:8, C:2).
+std::ostream& operator<<(std::ostream& os, const Pitch& pitch);
+// Prints the link's key.
 std::ostream& operator<<(std::ostream& os, const IOLink& link);
-// The value's name; nothing for a value without one.
+
+// These print the name of the mode, such as "RELU6", and nothing if the value has no name.
 std::ostream& operator<<(std::ostream& os, ActivationMode mode);
 std::ostream& operator<<(std::ostream& os, MirrorPadMode mode);
 std::ostream& operator<<(std::ostream& os, ResizeMode mode);

@@ -18,15 +18,16 @@ Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
 }
 
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
-  // Few layers need more than five. Rewrites whose parts are no simpler than the whole would go on
-  // for ever.
-  constexpr uint32_t kMostLevels = 16;
+  // Few layers need more than five levels. If there are this many, the rewriter replaces layers by
+  // others that it replaces again, and would never end.
+  constexpr uint32_t kMaxLevels = 16;
   Expansion expansion;
-  if (rewriter.level == kMostLevels) {
+  if (rewriter.level == kMaxLevels) {
     LogError("There is no end to what {} becomes", GetLayerLabel(layer));
     rewriter.hasFailed = true;
   }
   if (rewriter.hasFailed) return expansion;
+
   const llvm::SaveAndRestore level(rewriter.level, rewriter.level + 1);
   rewriter.expansion = &expansion;
   rewriter.Visit(layer);
@@ -35,17 +36,20 @@ Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   if (layers.empty()) return expansion;
   if (layer.HasSingleOutput() && results.empty()) results.push_back(layers.back().GetOutput(0));
 
-  // Most layers that come out make no result: those that do aren't searched for among all results.
+  // The entries of `results` by the new layer that computes them. A layer can have very many
+  // results, so they aren't searched for each new layer.
   std::map<const Layer*, llvm::SmallVector<Tensor**, 1>> resultsOf;
   for (Tensor*& result : results) {
     if (const Layer* producer = result->GetProducer()) resultsOf[producer].push_back(&result);
   }
+
+  // Replace the new layers in turn, and in `results` the tensors that they compute.
   for (auto position = layers.begin(); position != layers.end();) {
     Layer& part = *position++;
     Expansion inner = ExpandLayerRecursively(rewriter, part);
     if (!ReplaceLayerWith(part, inner.layers, inner.results, /*copyAnnotations=*/false)) continue;
-    if (const auto made = resultsOf.find(&part); made != resultsOf.end()) {
-      for (Tensor** result : made->second) *result = inner.results[(*result)->GetOutputIndex()];
+    if (const auto found = resultsOf.find(&part); found != resultsOf.end()) {
+      for (Tensor** result : found->second) *result = inner.results[(*result)->GetOutputIndex()];
     }
     layers.Erase(&part);
   }
@@ -78,14 +82,14 @@ void CopyTensorAnnotations(const Tensor& source, Tensor& destination) {
 
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count) {
   LayerList& source = *first.GetOwner();
-  LayerList::iterator behind = source.end();
+  LayerList::iterator following = source.end();
   for (Layer* layer = &first; count != 0; --count) {
     Layer* next = count > 1 ? (*layer->GetOutput(0)->uses.begin()).user : nullptr;
-    behind = ++PositionOf(layer);
+    following = ++PositionOf(layer);
     composite.layers.MoveBefore(composite.layers.end(), source, layer);
     layer = next;
   }
-  return behind;
+  return following;
 }
 
 void SetBackPointers(CompositeLayer& composite) {

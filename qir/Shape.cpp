@@ -15,9 +15,10 @@ bool HasVaryingValues(llvm::ArrayRef<T> values) {
 }  // namespace
 
 bool IsScaleEqual(float a, float b) {
+  constexpr float kTolerance = 5 * std::numeric_limits<float>::epsilon();
   const float difference = std::abs(a - b);
   return difference < std::numeric_limits<float>::min() ||
-         difference < 5 * std::numeric_limits<float>::epsilon() * std::abs(a + b);
+         difference < kTolerance * std::abs(a + b);
 }
 
 QuantInfo::QuantInfo(llvm::ArrayRef<float> scales, llvm::ArrayRef<int32_t> zeroPoints) {
@@ -28,6 +29,7 @@ QuantInfo::QuantInfo(llvm::ArrayRef<float> scales, llvm::ArrayRef<int32_t> zeroP
 }
 
 void QuantInfo::CopyWithInlineFirstValues(const QuantInfo& other) {
+  // `other` may be this object, so its first values are read before anything is written.
   const float scale = other.GetScale();
   const int32_t zeroPoint = other.GetZeroPoint();
   manyScales_ = other.HasVaryingScales() ? other.manyScales_ : llvm::ArrayRef<float>();

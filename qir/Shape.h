@@ -5,10 +5,12 @@
 
 namespace quiren::qir {
 
-// Scales and zero points, one of each or one a channel. Arrays of two and more belong to someone
-// else, who keeps them longer than every copy: the context's arena or a constant.
+// The quantisation of a tensor: an element `q` stands for the number `scale * (q - zeroPoint)`.
+// There is one scale for the whole tensor or one for each channel, and likewise for zero points.
 //
-// A copy is per-tensor when all values of the source are equal.
+// Arrays of two or more values aren't copied: whoever makes a QuantInfo keeps them alive, mostly in
+// the context's arena. If all values of such an array are equal, a copy of the QuantInfo has a
+// single value in its place.
 class QuantInfo {
  public:
   QuantInfo() = default;
@@ -29,25 +31,28 @@ class QuantInfo {
   float GetScale() const { return GetScales()[0]; }
   int32_t GetZeroPoint() const { return GetZeroPoints()[0]; }
 
+  // Return true if two channels have different scales, or different zero points.
   bool HasVaryingScales() const;
   bool HasVaryingOffsets() const;
 
-  // Zero points must be equal, scales within the tolerance of IsScaleEqual.
+  // Compares zero points exactly, and scales by IsScaleEqual.
   friend bool operator==(const QuantInfo& a, const QuantInfo& b);
 
  private:
+  // Copies `other`, but with a single value in place of an array whose values are all equal.
   void CopyWithInlineFirstValues(const QuantInfo& other);
 
-  llvm::ArrayRef<float> manyScales_;        // empty when there is one
-  llvm::ArrayRef<int32_t> manyZeroPoints_;  // likewise
+  llvm::ArrayRef<float> manyScales_;        // empty if `scale_` holds the only scale
+  llvm::ArrayRef<int32_t> manyZeroPoints_;  // empty if `zeroPoint_` holds the only zero point
   float scale_ = 1.0f;
   int32_t zeroPoint_ = 0;
 };
 
-// Equal but for five float epsilons of their sum.
+// Returns true if two scales are equal but for rounding: they may differ by five float epsilons of
+// their sum.
 bool IsScaleEqual(float a, float b);
 
-// Extents and element type.
+// The extents and the element type of a tensor.
 class BasicShape : public Dimensions {
  public:
   BasicShape() = default;
@@ -56,8 +61,10 @@ class BasicShape : public Dimensions {
   const Dimensions& dims() const { return *this; }
   void SetDimensions(const Dimensions& dims) { Dimensions::operator=(dims); }
 
-  // Wraps at 32 bits; GetByteSize64 answers nothing for an unknown extent or an overflow.
+  // Returns the size in bytes modulo 2^32. It makes no sense if an extent is dynamic.
   uint32_t GetByteSize() const { return GetNumElements() * GetDataTypeSize(type); }
+  // Returns the size in bytes, or std::nullopt if an extent is dynamic or the size doesn't fit into
+  // 64 bits.
   std::optional<uint64_t> GetByteSize64() const;
 
   bool IsQuantized() const { return qir::IsQuantized(type); }
@@ -65,7 +72,8 @@ class BasicShape : public Dimensions {
   DataType type = DataType::Invalid;
 };
 
-// What a tensor is: extents, element type and quantisation. Equality has QuantInfo's tolerance.
+// The extents, element type and quantisation of a tensor. Shapes are equal even if their scales
+// differ by a rounding error.
 class Shape : public BasicShape {
  public:
   Shape() = default;
@@ -77,10 +85,10 @@ class Shape : public BasicShape {
   float GetScale() const { return quant.GetScale(); }
   int32_t GetZeroPoint() const { return quant.GetZeroPoint(); }
 
-  // Only the scales decide.
+  // Returns true if channels have different scales. Zero points don't matter.
   bool IsPerChannelQuantized() const { return IsQuantized() && quant.HasVaryingScales(); }
 
-  // The quantisation of `count` channels from `first` on; the arrays stay shared.
+  // Returns the quantisation of the `count` channels from `first` on. It refers to the same arrays.
   QuantInfo ForChannels(uint32_t first, uint32_t count) const;
 
   friend bool operator==(const Shape& a, const Shape& b);
@@ -89,13 +97,14 @@ class Shape : public BasicShape {
 };
 using TensorType = Shape;
 
-// A scalar without quantisation.
+// Returns the shape of a scalar, with the scale 1 and the zero point 0.
 inline Shape MakeDefaultTensorType(DataType type) { return Shape(type, Dimensions()); }
 
-// False when both are quantised and their type, first scale or first zero point differ. Channels
-// beyond the first don't matter here.
+// Returns false if both tensors are quantised and their types, first scales or first zero points
+// differ. Channels after the first aren't compared.
 bool HasSameQuantization(const Shape& a, const Shape& b);
 
+// Returns the shape with the extents that NormalizeTo4D makes of its own.
 Shape NormalizeTypeTo4D(const Shape& shape);
 
 }  // namespace quiren::qir

@@ -6,14 +6,17 @@
 
 namespace quiren::qir {
 
-// The extents of a layer's results when its operands have these, one for each operand: for networks
-// whose input sizes are known only when they run. Logs why when there is no answer.
+// Computes the extents of a layer's results from `inputs`, which holds those of its operands. This
+// is for networks with inputs of dynamic shape, whose extents are known only when the network runs.
+// Logs an ERROR and returns std::nullopt if the extents don't fit the layer, or if those of the
+// results can't be derived for this kind of layer, such as a TileLayer.
 //
-// Some kinds have results whose size depends on the data; their extents stay unknown.
+// Some results are as large as their data requires, such as a list of detected objects. Their
+// extents stay dynamic.
 std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
     const Layer& layer, llvm::ArrayRef<Dimensions> inputs);
-// The same with the extents that the operands state: a caller may have stated others for the
-// results.
+// Uses the extents that the operands of the layer have. The result can differ from the extents that
+// the caller of the library has given for the layer's results.
 std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(const Layer& layer);
 
 }  // namespace quiren::qir

@@ -11,11 +11,12 @@ namespace quiren {
 
 struct CompilerOptions;
 
-// Whether the extents of all operands and results are known when the network is compiled.
+// Returns true if the extents of all operands and results are known when the network is compiled.
 bool VerifyNoDynamicShape(const qir::Layer& layer);
 
-// Decides for every layer of a graph whether a backend can run it, and says why not. A backend
-// overrides the visits of the kinds that it knows:
+// Decides for every layer of a graph whether a backend can run it. Each backend derives a class
+// that overrides the visits of the kinds it supports. A visit makes a Report, and rejects the layer
+// if the backend can't run it:
 //
 //   void VisitReLULayer(const qir::ReLULayer& layer) override {
 //     Report report(*this);
@@ -25,7 +26,7 @@ class SupportChecker : public qir::GraphVisitor {
  public:
   SupportChecker(std::string_view backend, const CompilerOptions& options, const qir::Graph& graph);
 
-  // The verdict on the layer that is visited: supported until something is rejected.
+  // The verdict on the layer that is visited. The layer is supported unless it is rejected.
   class Report {
    public:
     explicit Report(SupportChecker& checker);
@@ -36,8 +37,9 @@ class SupportChecker : public qir::GraphVisitor {
       RejectSilently();
       AddReason(format, fmt::make_format_args(args...));
     }
+    // Rejects the layer without a message.
     void RejectSilently() { checker_.verdicts_.back() = false; }
-    // Rejects the layer when the condition doesn't hold, and answers whether it does.
+    // Rejects the layer with `reason` if `condition` is false. Returns `condition`.
     template <typename... Args>
     bool Need(bool condition, fmt::format_string<Args...> reason, Args&&... args) {
       if (!condition) Reject(reason, std::forward<Args>(args)...);
@@ -51,24 +53,26 @@ class SupportChecker : public qir::GraphVisitor {
     SupportChecker& checker_;
   };
 
-  // One each layer, in the graph's order. The messages of supported layers are empty.
+  // Return the verdict and the message for each layer, in the order of the graph. A verdict is true
+  // if the layer is supported. The message holds the reasons why a layer was rejected, one a line.
   const std::vector<bool>& GetVerdicts() const { return verdicts_; }
   const std::vector<std::string>& GetMessages() const { return messages_; }
 
-  // Refuses what makes only a part of a resized picture: all accelerators but one would take it for
-  // the whole.
+  // Rejects a ResizeLayer that computes only a part of the resized image. Most backends don't
+  // know of such layers and would compute the whole. One that does must override this function.
   void Visit(const qir::Layer& layer) override;
 
-  // Every kind without a visit of its own is unsupported.
+  // Rejects the layer: kinds whose visit isn't overridden are unsupported.
   void VisitLayer(const qir::Layer& layer) override;
 
  protected:
+  // For kinds that the backend runs without any condition.
   void MarkSupported() { Report report(*this); }
 
   const CompilerOptions& options;
 
  private:
-  std::string prefix_;
+  std::string prefix_;  // begins each line of the messages
   std::vector<bool> verdicts_;
   std::vector<std::string> messages_;
 };

@@ -8,7 +8,7 @@
 namespace quiren::qir {
 namespace {
 
-// One counter for all contexts: tensors of several graphs meet in one compiled network.
+// All contexts share this counter, since a compiled network can hold tensors of several contexts.
 std::atomic<uint64_t> nextTensorId = 1;
 
 }  // namespace
@@ -23,6 +23,7 @@ Layer* Tensor::GetProducer() const {
 }
 
 uint32_t Tensor::GetOutputIndex() const {
+  // The results of a layer are one array, and this tensor is an element of it.
   return static_cast<const OpResult*>(this) - GetProducer()->GetOutputs().data();
 }
 

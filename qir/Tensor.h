@@ -19,8 +19,9 @@ class Tensor;
 template <typename Target>
 class UseList;
 
-// One reference of a layer to something else, threaded into the target's list of uses. Others hold
-// its address: it is neither copied nor moved.
+// A reference of the layer `user` to a target: to a tensor that it reads or to a graph that it
+// runs. The target keeps a linked list of its uses, so that a pass finds all layers that depend on
+// it. A Use can't be copied or moved, since that list points to it.
 template <typename Target>
 class Use {
  public:
@@ -30,8 +31,9 @@ class Use {
   Use& operator=(const Use&) = delete;
   ~Use() { Unlink(); }
 
+  // The target is nullptr for an operand that is left out.
   Target* Get() const { return target_; }
-  void Set(Target* target);  // null for an operand that is left out
+  void Set(Target* target);
 
   Layer* user = nullptr;
 
@@ -41,14 +43,15 @@ class Use {
 
   Target* target_ = nullptr;
   Use* next_ = nullptr;
+  // The pointer in the list that points to this use: `next_` of the previous use, or `first_`.
   Use** previousNext_ = nullptr;
 };
 
-// All uses of one target, the latest first.
+// The uses of a target, the latest first.
 template <typename Target>
 class UseList {
  public:
-  // Walks on from where its current use stood, so that this use may be re-pointed meanwhile.
+  // Already knows the next use, so a loop may set the current one to another target.
   class iterator {
    public:
     using iterator_category = std::input_iterator_tag;
@@ -113,13 +116,22 @@ void Use<Target>::Set(Target* target) {
 
 using InputLink = Use<Tensor>;
 
-// An id that no tensor has, for something that stands beside tensors in tables.
+// Returns a new tensor id. A backend can use it for something that isn't a tensor, but is listed
+// together with tensors.
 uint64_t TakeTensorId();
 
-// A value of the graph. Made by Context and Graph, or as a part of the layer that computes it.
+// A value of the graph. Context and Graph make tensors, but the results of a layer are made
+// together with it.
 class Tensor {
  public:
-  enum class Kind : uint8_t { Auxiliary, Input, Invalid, OpResult, Constant, Variable };
+  enum class Kind : uint8_t {
+    Auxiliary,  // memory that a backend needs beside the values of the graph
+    Input,      // an input of the graph
+    Invalid,    // stands for an operand that is left out
+    OpResult,   // the result of a layer
+    Constant,   // data that is known when the network is compiled
+    Variable,   // data that can be written
+  };
 
   Tensor(Kind kind, const Shape& shape);
   Tensor(const Tensor&) = delete;
@@ -131,27 +143,29 @@ class Tensor {
   bool IsOpResult() const { return kind_ == Kind::OpResult; }
   bool IsConstant() const { return kind_ == Kind::Constant; }
 
-  // Unique in the process, and growing in the order in which tensors are made. Restored graphs keep
-  // the ids that they were stored with.
+  // The id is unique in the process, and larger than those of tensors made before. But a tensor of
+  // a graph that was read from a file gets the id that it was stored with.
   uint64_t GetId() const { return id_; }
   void SetId(uint64_t id) { id_ = id; }
 
-  // The layer that computes it, null for every other kind.
+  // Returns the layer that computes this tensor, or nullptr if the tensor isn't a layer's result.
   Layer* GetProducer() const;
-  // Its position among the producer's results.
+  // Returns the position of this tensor among the results of its producer.
   uint32_t GetOutputIndex() const;
 
   bool HasSingleUse() const { return uses.HasSingleUse(); }
-  // Read by an OutputLayer.
+  // Returns true if an OutputLayer reads this tensor.
   bool IsGraphOutput() const;
 
-  // `replacement` must be another tensor.
+  // Make layers read `replacement`, which must be another tensor, instead of this one: all layers,
+  // the uses that satisfy `predicate`, or all but `layers`.
   void ReplaceAllUsesWith(Tensor* replacement);
   void ReplaceUsesIf(Tensor* replacement, llvm::function_ref<bool(const InputLink&)> predicate);
   void ReplaceUsesExcept(Tensor* replacement, llvm::ArrayRef<const Layer*> layers);
 
-  // The NHWC view that backends compute with: inputs and constants go through `transform` unless
-  // they have four extents, layer results through NormalizeTo4D.
+  // Returns the shape with four extents, as backends compute with it. NormalizeTo4D converts those
+  // of a layer's result, and `transform` those of an input or a constant that doesn't have four
+  // already.
   Shape GetResolvedType(const std::function<Dimensions(const Dimensions&)>& transform) const;
 
   UseList<Tensor> uses;
@@ -163,7 +177,6 @@ class Tensor {
   Kind kind_;
 };
 
-// A graph's input.
 class Input : public Tensor {
  public:
   Input(const Shape& shape, IOLink inputLink) : Tensor(Kind::Input, shape), link(inputLink) {}
@@ -176,14 +189,16 @@ class OpResult : public Tensor {
   Layer* producer;
 };
 
-// Bytes that belong to someone else and outlive the context. Constants of restored graphs have
-// none.
+// A tensor whose data is known when the network is compiled. The constant doesn't own the data,
+// which must exist as long as the context. `data` is nullptr for a constant of a graph that was
+// read from a file: constants are stored without their data.
 class Constant : public Tensor {
  public:
   Constant(const Shape& shape, const void* bytes)
       : Tensor(Kind::Constant, shape), data(bytes), size(shape.GetByteSize()) {}
 
-  // The elements, or nothing when the data isn't there, too short or of another size.
+  // Returns the elements. The array is empty if there is no data, if it is too short for the shape,
+  // or if T isn't as large as an element.
   template <typename T>
   llvm::ArrayRef<T> GetValues() const {
     const size_t count = shape.GetNumElements();
@@ -195,7 +210,7 @@ class Constant : public Tensor {
   uint32_t size;
 };
 
-// Bytes that stand behind it in the arena.
+// A tensor whose data can be written. The data is in the context's arena.
 class Variable : public Tensor {
  public:
   Variable(const Shape& shape, void* bytes)
@@ -204,7 +219,7 @@ class Variable : public Tensor {
   uint32_t size;
 };
 
-// Null when there is no tensor or it is of another kind.
+// Return the tensor as a constant, or nullptr if it isn't one or is nullptr itself.
 inline const Constant* AsConstant(const Tensor* tensor) {
   return tensor && tensor->IsConstant() ? static_cast<const Constant*>(tensor) : nullptr;
 }
@@ -212,7 +227,8 @@ inline Constant* AsConstant(Tensor* tensor) {
   return tensor && tensor->IsConstant() ? static_cast<Constant*>(tensor) : nullptr;
 }
 
-// The elements of a constant operand; nothing when it isn't one, or its data isn't there.
+// Returns the elements of a constant. The array is empty if `tensor` is nullptr or isn't a
+// constant, and for the reasons that Constant::GetValues lists.
 template <typename T>
 llvm::ArrayRef<T> GetConstantValues(const Tensor* tensor) {
   const Constant* constant = AsConstant(tensor);

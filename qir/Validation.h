@@ -4,8 +4,8 @@
 
 namespace quiren::qir {
 
-// Whether operands, results and parameters of a layer fit together. If not, a WARNING says why and
-// an ERROR names the layer. Graph::Verify asks this of every layer.
+// Returns true if operands, results and parameters of a layer fit together. Else logs a WARNING
+// with the reason and an ERROR with the layer's name. Graph::Verify calls this for every layer.
 bool ValidateLayer(const Layer& layer);
 
 }  // namespace quiren::qir

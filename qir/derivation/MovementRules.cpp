@@ -5,154 +5,167 @@ namespace quiren::qir::derivation {
 using validation::IsPermutation;
 using validation::WithoutAxis;
 
-Results Derive(const ConcatLayer& layer, Inputs in) {
-  if (!Greater(layer, "number of inputs", in.size(), 0)) return std::nullopt;
-  Extents out = Wide(in[0]);
+Results Derive(const ConcatLayer& layer, Inputs inputs) {
+  if (!CheckGreater(layer, "number of inputs", inputs.size(), 0)) return std::nullopt;
+  Extents out = ToExtents(inputs[0]);
   const bool fits =
-      Require(llvm::all_of(in, [&](const auto& dims) { return dims.GetRank() == out.size(); }),
+      Require(llvm::all_of(inputs, [&](const auto& dims) { return dims.GetRank() == out.size(); }),
               "Inputs to concat should have the same ranks.") &&
-      llvm::all_of(in, [&](const auto& dims) { return Fixed(layer, "input shape", dims); }) &&
-      Smaller(layer, "concat axis", layer.axis, out.size(), "input rank") &&
-      Require(llvm::all_of(in,
+      llvm::all_of(inputs,
+                   [&](const auto& dims) { return CheckNotDynamic(layer, "input shape", dims); }) &&
+      CheckSmaller(layer, "concat axis", layer.axis, out.size(), "input rank") &&
+      Require(llvm::all_of(inputs,
                            [&](const auto& dims) {
-                             return WithoutAxis(dims, layer.axis) == WithoutAxis(in[0], layer.axis);
+                             return WithoutAxis(dims, layer.axis) ==
+                                    WithoutAxis(inputs[0], layer.axis);
                            }),
               "Inputs to concat should have the same dimensions except concat axis.");
   if (!fits) return std::nullopt;
   out[layer.axis] = 0;
-  for (const Dimensions& dims : in) out[layer.axis] += dims[layer.axis];
-  if (!Greater(layer, "concatenated dims", out[layer.axis], 0)) return std::nullopt;
-  return Answer({out});
+  for (const Dimensions& dims : inputs) out[layer.axis] += dims[layer.axis];
+  if (!CheckGreater(layer, "concatenated dims", out[layer.axis], 0)) return std::nullopt;
+  return MakeResults({out});
 }
 
-Results Derive(const PackLayer& layer, Inputs in) {
-  if (!Greater(layer, "number of inputs", in.size(), 0)) return std::nullopt;
-  Extents out = Wide(in[0]);
+Results Derive(const PackLayer& layer, Inputs inputs) {
+  if (!CheckGreater(layer, "number of inputs", inputs.size(), 0)) return std::nullopt;
+  Extents out = ToExtents(inputs[0]);
   const bool fits =
-      Require(llvm::all_of(in, [&](const auto& dims) { return dims.GetRank() == out.size(); }),
+      Require(llvm::all_of(inputs, [&](const auto& dims) { return dims.GetRank() == out.size(); }),
               "inputs to pack should have the same ranks.") &&
-      Require(llvm::all_of(in, [&](const auto& dims) { return dims == in[0]; }),
+      Require(llvm::all_of(inputs, [&](const auto& dims) { return dims == inputs[0]; }),
               "inputs to pack should have the same dimensions.") &&
       AtLeast(layer, "input rank", out.size(), layer.axis, "axis");
   if (!fits) return std::nullopt;
-  out.insert(out.begin() + layer.axis, in.size());
-  return Answer({out});
+  out.insert(out.begin() + layer.axis, inputs.size());
+  return MakeResults({out});
 }
 
-Results Derive(const UnpackLayer& layer, Inputs in) {
-  const Dimensions& input = in[0];
-  const bool fits = Greater(layer, "input rank", input.GetRank(), layer.axis, "axis") &&
-                    FixedAt(layer, "input dimensions", input, layer.axis) &&
-                    Equal(layer, "input dimensions[axis]", input[layer.axis], layer.GetNumOutputs(),
-                          "number of results");
+Results Derive(const UnpackLayer& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
+  const bool fits = CheckGreater(layer, "input rank", input.GetRank(), layer.axis, "axis") &&
+                    CheckNotDynamicAt(layer, "input dimensions", input, layer.axis) &&
+                    CheckEqual(layer, "input dimensions[axis]", input[layer.axis],
+                               layer.GetNumOutputs(), "number of results");
   if (!fits) return std::nullopt;
-  return Results(std::in_place, layer.GetNumOutputs(), Wide(WithoutAxis(input, layer.axis)));
+  return Results(std::in_place, layer.GetNumOutputs(), ToExtents(WithoutAxis(input, layer.axis)));
 }
 
-Results Derive(const SplitLayer& layer, Inputs in) {
+Results Derive(const SplitLayer& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
   const uint32_t axis = layer.axis;
-  if (!Greater(layer, "input rank", in[0].GetRank(), axis, "split axis") ||
-      !FixedAt(layer, "input dimensions", in[0], axis)) {
+  if (!CheckGreater(layer, "input rank", input.GetRank(), axis, "split axis") ||
+      !CheckNotDynamicAt(layer, "input dimensions", input, axis)) {
     return std::nullopt;
   }
-  Results results = Answer({});
+  Results results = MakeResults({});
   int64_t sum = 0;
   for (const OpResult& result : layer.GetOutputs()) {
-    if (!Greater(layer, "result rank", result.shape.GetRank(), axis, "split axis") ||
-        !FixedAt(layer, "result dimensions", result.shape, axis)) {
+    if (!CheckGreater(layer, "result rank", result.shape.GetRank(), axis, "split axis") ||
+        !CheckNotDynamicAt(layer, "result dimensions", result.shape, axis)) {
       return std::nullopt;
     }
-    results->push_back(Wide(in[0]));
+    results->push_back(ToExtents(input));
     results->back()[axis] = result.shape[axis];
     sum += result.shape[axis];
   }
-  if (!Equal(layer, "input dimensions[axis]", in[0][axis], sum, "sum of split sizes")) {
+  if (!CheckEqual(layer, "input dimensions[axis]", input[axis], sum, "sum of split sizes")) {
     return std::nullopt;
   }
   return results;
 }
 
-// One extent that was unknown when the network was compiled takes what the others leave.
-Results Derive(const ReshapeLayer& layer, Inputs in) {
-  if (!Fixed(layer, "input shape", in[0])) return std::nullopt;
-  const int64_t size = CountElements(in[0]);
-  Extents out = Wide(layer.GetOutput()->shape);
-  const auto unknown = llvm::find(out, int64_t{kDynamic});
-  if (unknown == out.end()) {
+// The result has the extents that it was compiled with. One of them may be dynamic: it becomes so
+// large that the result has as many elements as the input.
+Results Derive(const ReshapeLayer& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
+  if (!CheckNotDynamic(layer, "input shape", input)) return std::nullopt;
+  const int64_t size = CountElements(input);
+  Extents out = ToExtents(layer.GetOutput()->shape);
+  const auto dynamicExtent = llvm::find(out, int64_t{kDynamic});
+  if (dynamicExtent == out.end()) {
     const int64_t outSize = CountElements(layer.GetOutput()->shape);
-    if (!Equal(layer, "output size", outSize, size, "input size")) return std::nullopt;
-    return Answer({out});
+    if (!CheckEqual(layer, "output size", outSize, size, "input size")) return std::nullopt;
+    return MakeResults({out});
   }
-  if (!Equal(layer, "number of output dynamic dimensions", llvm::count(out, int64_t{kDynamic}),
-             1)) {
+  if (!CheckEqual(layer, "number of output dynamic dimensions", llvm::count(out, int64_t{kDynamic}),
+                  1)) {
     return std::nullopt;
   }
-  *unknown = 1;
-  int64_t known = 1;
-  for (int64_t extent : out) known = Multiply(known, extent);
-  if (!Multiple(layer, "size of input % size of un-dynamic dimensions of output", size, known)) {
+
+  *dynamicExtent = 1;
+  int64_t knownSize = 1;
+  for (int64_t extent : out) knownSize = Multiply(knownSize, extent);
+  if (!CheckMultiple(layer, "size of input % size of un-dynamic dimensions of output", size,
+                     knownSize)) {
     return std::nullopt;
   }
-  *unknown = size / known;
-  return Answer({out});
+  *dynamicExtent = size / knownSize;
+  return MakeResults({out});
 }
 
-Results Derive(const TransposeLayer& layer, Inputs in) {
-  const auto perm = GetValues(layer, 1);
-  const bool fits = Fixed(layer, "input shape", in[0]) && HasValues(layer, "perm", perm) &&
-                    Equal(layer, "input rank", in[0].GetRank(), perm.size(), "perm size") &&
+Results Derive(const TransposeLayer& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
+  const auto perm = GetInt32Values(layer, kPermutation);
+  const bool fits = CheckNotDynamic(layer, "input shape", input) &&
+                    CheckHasValues(layer, "perm", perm) &&
+                    CheckEqual(layer, "input rank", input.GetRank(), perm.size(), "perm size") &&
                     (IsPermutation(perm) ||
                      Fail("{}: perm data is valid should be equal to true, got false != true.",
                           layer.GetKindName()));
   if (!fits) return std::nullopt;
   Extents out;
-  for (int32_t axis : perm) out.push_back(in[0][static_cast<size_t>(axis)]);
-  return Answer({out});
+  for (int32_t axis : perm) out.push_back(input[static_cast<size_t>(axis)]);
+  return MakeResults({out});
 }
 
-Results Derive(const ReverseLayer& layer, Inputs in) {
-  const int64_t rank = in[0].GetRank();
-  if (!Require(llvm::all_of(GetValues(layer, 1),
+Results Derive(const ReverseLayer& layer, Inputs inputs) {
+  const int64_t rank = inputs[0].GetRank();
+  if (!Require(llvm::all_of(GetInt32Values(layer, kAxes),
                             [&](int32_t axis) { return -rank <= axis && axis < rank; }),
                "axis should be in [-rank, rank).")) {
     return std::nullopt;
   }
-  return Answer({Wide(in[0])});
+  return MakeResults({ToExtents(inputs[0])});
 }
 
-Results Derive(const GatherLayer& layer, Inputs in) {
-  const Dimensions &input = in[0], &indices = in[1];
-  const bool fits = Greater(layer, "input rank", input.GetRank(), 0) &&
-                    Greater(layer, "indices rank", indices.GetRank(), 0) &&
-                    Fixed(layer, "input shape", input) && Fixed(layer, "indices shape", indices) &&
-                    Greater(layer, "input rank", input.GetRank(), layer.axis, "axis");
+// The axis from which elements are gathered is replaced by the axes of the indices.
+Results Derive(const GatherLayer& layer, Inputs inputs) {
+  const Dimensions &input = inputs[0], &indices = inputs[1];
+  const bool fits = CheckGreater(layer, "input rank", input.GetRank(), 0) &&
+                    CheckGreater(layer, "indices rank", indices.GetRank(), 0) &&
+                    CheckNotDynamic(layer, "input shape", input) &&
+                    CheckNotDynamic(layer, "indices shape", indices) &&
+                    CheckGreater(layer, "input rank", input.GetRank(), layer.axis, "axis");
   if (!fits) return std::nullopt;
-  Extents out = Wide(input);
+  Extents out = ToExtents(input);
   const auto position = out.erase(out.begin() + layer.axis);
   out.insert(position, indices.begin(), indices.end());
-  return Answer({out});
+  return MakeResults({out});
 }
 
-Results Derive(const ChannelShuffleLayer& layer, Inputs in) {
+Results Derive(const ChannelShuffleLayer& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
   const bool fits =
-      Greater(layer, "input rank", in[0].GetRank(), layer.axis, "axis") &&
-      FixedAt(layer, "input dimensions", in[0], layer.axis) &&
-      Multiple(layer, "input dimension[axis] % numGroups", in[0][layer.axis], layer.numGroups);
+      CheckGreater(layer, "input rank", input.GetRank(), layer.axis, "axis") &&
+      CheckNotDynamicAt(layer, "input dimensions", input, layer.axis) &&
+      CheckMultiple(layer, "input dimension[axis] % numGroups", input[layer.axis], layer.numGroups);
   if (!fits) return std::nullopt;
-  return Answer({Wide(in[0])});
+  return MakeResults({ToExtents(input)});
 }
 
-Results Derive(const SliceLayer& layer, Inputs in) {
-  const auto begin = GetValues(layer, 1), size = GetValues(layer, 2);
-  Extents out = Wide(in[0]);
-  if (!Fixed(layer, "input shape", in[0]) || !HasValues(layer, "begin", begin) ||
-      !Equal(layer, "input rank", out.size(), begin.size(), "begin size") ||
-      !HasValues(layer, "slice size", size, begin.size())) {
+Results Derive(const SliceLayer& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
+  const auto begin = GetInt32Values(layer, kBegin), size = GetInt32Values(layer, kSliceSize);
+  Extents out = ToExtents(input);
+  if (!CheckNotDynamic(layer, "input shape", input) || !CheckHasValues(layer, "begin", begin) ||
+      !CheckEqual(layer, "input rank", out.size(), begin.size(), "begin size") ||
+      !CheckHasValues(layer, "slice size", size, begin.size())) {
     return std::nullopt;
   }
   for (size_t i = 0; i < out.size(); ++i) {
     if (!AtLeast(layer, "begin index", begin[i], 0) ||
-        !Smaller(layer, "begin index", begin[i], out[i], "input dimensions")) {
+        !CheckSmaller(layer, "begin index", begin[i], out[i], "input dimensions")) {
       return std::nullopt;
     }
   }
@@ -165,39 +178,43 @@ Results Derive(const SliceLayer& layer, Inputs in) {
     }
     out[i] = toEnd ? out[i] - begin[i] : size[i];
   }
-  return Answer({out});
+  return MakeResults({out});
 }
 
-Results Derive(const StridedSliceLayer& layer, Inputs in) {
-  const auto begin = GetValues(layer, 1), stride = GetValues(layer, 2);
-  Extents out = Wide(in[0]);
+Results Derive(const StridedSliceLayer& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
+  const auto begin = GetInt32Values(layer, kBegin), stride = GetInt32Values(layer, kSliceStride);
+  Extents out = ToExtents(input);
   const bool fits =
-      HasValues(layer, "begin", begin) && HasValues(layer, "stride", stride) &&
-      Equal(layer, "input rank", out.size(), begin.size(), "begin size") &&
-      Equal(layer, "input rank", out.size(), stride.size(), "stride size") &&
+      CheckHasValues(layer, "begin", begin) && CheckHasValues(layer, "stride", stride) &&
+      CheckEqual(layer, "input rank", out.size(), begin.size(), "begin size") &&
+      CheckEqual(layer, "input rank", out.size(), stride.size(), "stride size") &&
       llvm::all_of(begin, [&](int32_t b) { return AtLeast(layer, "begin index", b, 0); }) &&
-      llvm::all_of(stride, [&](int32_t s) { return Greater(layer, "stride size", s, 0); }) &&
-      Fixed(layer, "input shape", in[0]);
+      llvm::all_of(stride, [&](int32_t s) { return CheckGreater(layer, "stride size", s, 0); }) &&
+      CheckNotDynamic(layer, "input shape", input);
   if (!fits) return std::nullopt;
   for (size_t i = 0; i < out.size(); ++i) {
-    if (!Greater(layer, "input dimensions", out[i], begin[i], "begin index")) return std::nullopt;
+    if (!CheckGreater(layer, "input dimensions", out[i], begin[i], "begin index")) {
+      return std::nullopt;
+    }
     out[i] = (out[i] - begin[i] - 1) / stride[i] + 1;
   }
-  return Answer({out});
+  return MakeResults({out});
 }
 
-Results Derive(const PadBase& layer, Inputs in) {
-  const auto paddings = GetValues(layer, 1);
-  Extents out = Wide(in[0]);
+Results Derive(const PadBase& layer, Inputs inputs) {
+  const Dimensions& input = inputs[0];
+  const auto paddings = GetInt32Values(layer, kPaddings);
+  Extents out = ToExtents(input);
   const bool fits =
-      Fixed(layer, "input shape", in[0]) && HasValues(layer, "paddings", paddings) &&
+      CheckNotDynamic(layer, "input shape", input) && CheckHasValues(layer, "paddings", paddings) &&
       llvm::all_of(paddings, [&](int32_t p) { return AtLeast(layer, "number of pad", p, 0); }) &&
-      Equal(layer, "input rank", out.size(), paddings.size() / 2, "pad dimensions[0]");
+      CheckEqual(layer, "input rank", out.size(), paddings.size() / 2, "pad dimensions[0]");
   if (!fits) return std::nullopt;
   for (size_t i = 0; i < out.size(); ++i) {
     out[i] += int64_t{paddings[2 * i]} + paddings[2 * i + 1];
   }
-  return Answer({out});
+  return MakeResults({out});
 }
 
 }  // namespace quiren::qir::derivation

@@ -3,49 +3,63 @@
 namespace quiren::qir::derivation {
 namespace {
 
+// Operands of all three kinds of LSTM.
+constexpr uint32_t kInput2InputWeight = 1, kInput2ForgetWeight = 2;
+// An operand of LSTMLayer and QLSTMV2Layer.
+constexpr uint32_t kRecurrent2OutputWeight = 8;
+
 struct InputSizes {
-  int64_t batch, units;
+  int64_t batch;
+  int64_t units;  // the size of the cell state
 };
 
-std::optional<InputSizes> GetSizes(const Layer& layer, Inputs in) {
+// Returns std::nullopt if input and weights don't fit together.
+std::optional<InputSizes> GetSizes(const Layer& layer, Inputs inputs) {
   // Networks that couple input and forget gate have no weights for the input gate.
-  const bool coupled = in[1].empty();
-  const Dimensions &input = in[0], &weight = coupled ? in[2] : in[1];
+  const bool coupled = inputs[kInput2InputWeight].empty();
+  const Dimensions& input = inputs[0];
+  const Dimensions& weight = inputs[coupled ? kInput2ForgetWeight : kInput2InputWeight];
   const std::string name = coupled ? "Input2ForgetWeight" : "Input2InputWeight";
-  const bool fits = HasRank(layer, input, 2) && HasRank(layer, weight, 2, name + " rank") &&
-                    Fixed(layer, "input shape", input) && Fixed(layer, name + " shape", weight) &&
-                    Equal(layer, "input shape[1]", input[1], weight[1], name + " shape[1]");
+  const bool fits = CheckRank(layer, input, 2) && CheckRank(layer, weight, 2, name + " rank") &&
+                    CheckNotDynamic(layer, "input shape", input) &&
+                    CheckNotDynamic(layer, name + " shape", weight) &&
+                    CheckEqual(layer, "input shape[1]", input[1], weight[1], name + " shape[1]");
   if (!fits) return std::nullopt;
   return InputSizes{input[0], weight[0]};
 }
 
 bool CheckOutputWeight(const Layer& layer, const Dimensions& weight) {
-  return HasRank(layer, weight, 2, "Recurrent2OutputWeight rank") &&
-         Fixed(layer, "Recurrent2OutputWeight shape", weight);
+  return CheckRank(layer, weight, 2, "Recurrent2OutputWeight rank") &&
+         CheckNotDynamic(layer, "Recurrent2OutputWeight shape", weight);
 }
 
 }  // namespace
 
-Results Derive(const LSTMLayer& layer, Inputs in) {
-  const auto sizes = GetSizes(layer, in);
-  if (!sizes || !CheckOutputWeight(layer, in[8])) return std::nullopt;
+// The results are a scratch buffer, the new output state, the new cell state and the output.
+Results Derive(const LSTMLayer& layer, Inputs inputs) {
+  const auto sizes = GetSizes(layer, inputs);
+  const Dimensions& outputWeight = inputs[kRecurrent2OutputWeight];
+  if (!sizes || !CheckOutputWeight(layer, outputWeight)) return std::nullopt;
   const auto [batch, units] = *sizes;
-  const int64_t output = in[8][1];
-  return Answer({{batch, 3 * units}, {batch, output}, {batch, units}, {batch, output}});
+  const int64_t output = outputWeight[1];
+  return MakeResults({{batch, 3 * units}, {batch, output}, {batch, units}, {batch, output}});
 }
 
-Results Derive(const QLSTMLayer& layer, Inputs in) {
-  const auto sizes = GetSizes(layer, in);
+// The results are the new cell state and the output.
+Results Derive(const QLSTMLayer& layer, Inputs inputs) {
+  const auto sizes = GetSizes(layer, inputs);
   if (!sizes) return std::nullopt;
-  return Answer({{sizes->batch, sizes->units}, {sizes->batch, sizes->units}});
+  return MakeResults({{sizes->batch, sizes->units}, {sizes->batch, sizes->units}});
 }
 
-Results Derive(const QLSTMV2Layer& layer, Inputs in) {
-  const auto sizes = GetSizes(layer, in);
-  if (!sizes || !CheckOutputWeight(layer, in[8])) return std::nullopt;
+// The results are the new output state, the new cell state and the output.
+Results Derive(const QLSTMV2Layer& layer, Inputs inputs) {
+  const auto sizes = GetSizes(layer, inputs);
+  const Dimensions& outputWeight = inputs[kRecurrent2OutputWeight];
+  if (!sizes || !CheckOutputWeight(layer, outputWeight)) return std::nullopt;
   const auto [batch, units] = *sizes;
-  const int64_t output = in[8][1];
-  return Answer({{batch, output}, {batch, units}, {batch, output}});
+  const int64_t output = outputWeight[1];
+  return MakeResults({{batch, output}, {batch, units}, {batch, output}});
 }
 
 }  // namespace quiren::qir::derivation

@@ -8,13 +8,14 @@
 namespace quiren::qir {
 namespace derivation {
 
-// Operands of the parts are what the composite is given, results of parts before, or tensors from
-// elsewhere, whose stored extents hold.
-Results Derive(const CompositeLayer& layer, Inputs in) {
+// Derives the results of one layer after the other. `known` has the extents of the composite's own
+// operands and of all results so far. Other tensors that a layer reads, such as constants, have the
+// extents that are stored in them.
+Results Derive(const CompositeLayer& layer, Inputs inputs) {
   std::map<const Tensor*, Dimensions> known;
-  for (uint32_t i = 0; i < in.size(); ++i) known[layer.GetInput(i)] = in[i];
+  for (uint32_t i = 0; i < inputs.size(); ++i) known[layer.GetInput(i)] = inputs[i];
 
-  Results results = Answer({});
+  Results results = MakeResults({});
   for (const Layer& part : layer.layers) {
     llvm::SmallVector<Dimensions, 4> operands;
     for (const Tensor* tensor : part.GetInputTensors()) {
@@ -24,14 +25,14 @@ Results Derive(const CompositeLayer& layer, Inputs in) {
         continue;
       }
       operands.push_back(tensor ? tensor->shape.dims() : Dimensions());
-      if (!Fixed(layer, "operand shape", operands.back())) return std::nullopt;
+      if (!CheckNotDynamic(layer, "operand shape", operands.back())) return std::nullopt;
     }
     const auto derived = DeriveOutputShapes(part, operands);
     if (!derived) return std::nullopt;
     results->clear();
     for (uint32_t i = 0; i < derived->size(); ++i) {
       known[part.GetOutput(i)] = (*derived)[i];
-      results->push_back(Wide((*derived)[i]));
+      results->push_back(ToExtents((*derived)[i]));
     }
   }
   return results;

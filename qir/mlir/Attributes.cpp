@@ -9,13 +9,13 @@
 namespace mlir::qir {
 namespace detail {
 
-// What BytesAttr reads, whichever of the kinds it is.
+// The storage that all kinds of BytesAttr have in common.
 struct DataStorage : AttributeStorage {
   explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
 
-  ArrayRef<uint8_t> bytes;  // at no address until somebody asks for them, if they are its own
-  quiren::HostMemory memory;
-  std::function<void(uint8_t*)> write;
+  ArrayRef<uint8_t> bytes;    // without an address as long as getBytes hasn't created them
+  quiren::HostMemory memory;  // of the bytes, if the attribute owns them
+  std::function<void(uint8_t*)> write;  // see DataAttr::get
 };
 
 struct DataRefStorage : DataStorage {
@@ -31,10 +31,12 @@ struct DataRefStorage : DataStorage {
   }
 };
 
+// Storage for attributes that are never equal.
 struct OwnedDataStorage : DataStorage {
   struct KeyTy {
     size_t size;
-    // No two have the same, so a new one is compared with next to none of the others.
+    // Different for each attribute, and so is its hash. MLIR then compares a new attribute with
+    // hardly any of the existing ones.
     uint64_t number = NextNumber();
 
     static uint64_t NextNumber() {
@@ -74,6 +76,7 @@ size_t BytesAttr::getSize() const {
 }
 void BytesAttr::copyTo(uint8_t* destination) const {
   const auto& data = static_cast<const detail::DataStorage&>(*impl);
+  // If the bytes don't exist yet, create them at the destination, so that they take no memory here.
   if (!data.bytes.data() && data.write) return data.write(destination);
   llvm::copy(getBytes(), destination);
 }

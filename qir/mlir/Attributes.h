@@ -10,7 +10,7 @@
 
 namespace mlir::qir {
 
-// A record of a layer's parameters: `NNSizeAttr::get(context, {width, height})->width`.
+// Where MLIR keeps the record of a RecordAttr.
 template <typename Record>
 struct RecordStorage : AttributeStorage {
   using KeyTy = Record;
@@ -29,6 +29,10 @@ struct RecordStorage : AttributeStorage {
   Record record;
 };
 
+// Base of the attributes that hold a record of a layer's parameters, such as an NNSize:
+//
+//   auto size = NNSizeAttr::get(context, {.width = 3, .height = 2});
+//   size->width;  // 3
 template <typename Concrete, typename RecordType>
 class RecordAttr : public Attribute::AttrBase<Concrete, Attribute, RecordStorage<RecordType>> {
  public:
@@ -41,7 +45,7 @@ class RecordAttr : public Attribute::AttrBase<Concrete, Attribute, RecordStorage
     return RecordAttr::Base::get(context, record);
   }
 
-  // Lives as long as the context.
+  // The reference stays valid as long as the context.
   const Record& getRecord() const { return this->getImpl()->record; }
   const Record* operator->() const { return &getRecord(); }
 };
@@ -58,13 +62,14 @@ struct NNPadding3DAttr : RecordAttr<NNPadding3DAttr, quiren::NNPadding3D> { usin
 struct NNMultiplierAttr : RecordAttr<NNMultiplierAttr, quiren::NNMultiplier> { using Parent::Parent; };
 // clang-format on
 
-// The bytes of a constant. Each of the three kinds below is one of these.
+// Base of the three attributes below, which hold the bytes of a constant.
 class BytesAttr : public Attribute {
  public:
   using Attribute::Attribute;
   static bool classof(Attribute attribute);
 
-  ArrayRef<uint8_t> getBytes() const;  // not from two threads at once: the first call makes them
+  // The first call may have to create the bytes, so two threads mustn't call it at the same time.
+  ArrayRef<uint8_t> getBytes() const;
   size_t getSize() const;
   void copyTo(uint8_t* destination) const;
 };
@@ -74,7 +79,8 @@ struct DataRefStorage;
 struct OwnedDataStorage;
 }  // namespace detail
 
-// Bytes that belong to someone else, and outlive the context. Equal when address and size are.
+// Refers to bytes that must stay valid as long as the context. Two such attributes are equal if the
+// addresses and sizes are.
 class DataRefAttr : public Attribute::AttrBase<DataRefAttr, BytesAttr, detail::DataRefStorage> {
  public:
   using Base::Base;
@@ -82,19 +88,21 @@ class DataRefAttr : public Attribute::AttrBase<DataRefAttr, BytesAttr, detail::D
   static DataRefAttr get(MLIRContext* context, ArrayRef<uint8_t> bytes);
 };
 
-// Bytes that its creator fills before anyone reads them. Never equal to another one.
+// Owns bytes that the code that creates the attribute fills, before other code reads them. Never
+// equal to another attribute, even if the bytes are.
 class DataAttr : public Attribute::AttrBase<DataAttr, BytesAttr, detail::OwnedDataStorage> {
  public:
   using Base::Base;
   static constexpr auto name = quiren::util::GetTypeName<DataAttr>();
-  // Aligned to 8 bytes, not initialised.
+  // To be filled by means of getBuffer. The bytes are aligned to 8 bytes and not initialised.
   static DataAttr get(MLIRContext* context, size_t size);
-  // `write` makes them where they are copied to. Only getBytes needs memory for them.
+  // `write` writes the bytes to the address that it gets. It is called only when the bytes are
+  // needed: by copyTo, which then needs no memory for a copy in between, or by getBytes.
   static DataAttr get(MLIRContext* context, size_t size, std::function<void(uint8_t*)> write);
   MutableArrayRef<uint8_t> getBuffer() const;
 };
 
-// A copy of the bytes that it is made from. Never equal to another one.
+// Owns a copy of the bytes from which it is created. Never equal to another attribute.
 class DataCopyAttr : public Attribute::AttrBase<DataCopyAttr, BytesAttr, detail::OwnedDataStorage> {
  public:
   using Base::Base;

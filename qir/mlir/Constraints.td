@@ -1,5 +1,6 @@
-// Types and attributes of the `qir` dialect, for the operations of any dialect. Messages of the
-// verifier end with the texts that stand here.
+// Describes the types and attributes of the `qir` dialect to TableGen, so that operations of any
+// dialect can use them. The texts appear in error messages when an operation has another type or
+// attribute.
 
 #ifndef MLIR_QIR_CONSTRAINTS
 #define MLIR_QIR_CONSTRAINTS
@@ -12,7 +13,8 @@ def QIR_Shape : Type<CPred<"::llvm::isa<::mlir::qir::ShapeType>($_self)">, "QIR 
 def QIR_ShapeTypeAttr : TypeAttrBase<"::mlir::qir::ShapeType", "QIR shape type attribute">;
 def QIR_DataTypeAttr : TypeAttrBase<"::mlir::qir::DataTypeType", "QIR DataType attribute">;
 
-// Parameters of layers: `getStride()` answers the record, `getStrideAttr()` the attribute.
+// An attribute that holds a record of a layer's parameters. If it is called `stride`, the operation
+// has `getStride()`, which returns the record, and `getStrideAttr()`, which returns the attribute.
 class QIR_RecordAttr<string name, string record>
     : Attr<CPred<"::llvm::isa<::mlir::qir::" # name # "Attr>($_self)">, "QIR " # name # " attribute"> {
   let storageType = "::mlir::qir::" # name # "Attr";
@@ -34,14 +36,14 @@ def QIR_NNTesseractArrayAttr
 def QIR_NNMultiplierArrayAttr
     : TypedArrayAttrBase<QIR_NNMultiplierAttr, "QIR NNMultiplier array attribute">;
 
-// Of integers, UI32Attr and SI32Attr ask for the signedness that their name says; BoolAttr and
-// StrAttr are MLIR's as well. This is its F32Attr with an accessor that answers a float.
+// Other parameters have MLIR's own attributes, such as UI32Attr or StrAttr. Only its F32Attr is
+// replaced by this one, whose accessor returns a float instead of an APFloat.
 def QIR_F32Attr : FloatAttrBase<F32, "32-bit float attribute"> {
   let returnType = "float";
   let convertFromStorage = "$_self.getValue().convertToFloat()";
 }
 
-// The bytes of a constant, whoever owns them.
+// The bytes of a constant, in any of the attributes that Attributes.h defines for that.
 def QIR_DataAttr : Attr<CPred<"::llvm::isa<::mlir::qir::BytesAttr>($_self)">, "QIR data attribute"> {
   let storageType = "::mlir::qir::BytesAttr";
   let returnType = "::llvm::ArrayRef<uint8_t>";

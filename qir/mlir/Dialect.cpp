@@ -17,7 +17,8 @@ namespace quiren::qir {
 
 std::unique_ptr<mlir::MLIRContext> MakeContext() {
   auto context = std::make_unique<mlir::MLIRContext>(mlir::MLIRContext::Threading::DISABLED);
-  context->disableMultithreading();  // else types and attributes are locked all the same
+  // Without this call, MLIR still takes a lock for each type and attribute.
+  context->disableMultithreading();
   context->loadDialect<mlir::qir::QIRDialect, mlir::func::FuncDialect>();
   context->printOpOnDiagnostic(false);
   return context;

@@ -7,7 +7,7 @@
 
 namespace mlir::qir {
 
-// Layers of a graph as operations.
+// The MLIR dialect `qir`, with an operation for each kind of layer.
 class QIRDialect : public Dialect {
  public:
   explicit QIRDialect(MLIRContext* context);
@@ -28,8 +28,9 @@ class QIRDialect : public Dialect {
 
 namespace quiren::qir {
 
-// A context that knows the dialects `qir` and `func`. It starts no threads, and its diagnostics
-// don't print operations: with a layer come all its weights.
+// Creates a context that knows the dialects `qir` and `func`. It starts no threads. Its error
+// messages don't contain the operation that they are about, because that would print all weights of
+// a layer.
 std::unique_ptr<mlir::MLIRContext> MakeContext();
 
 }  // namespace quiren::qir

@@ -15,14 +15,14 @@ namespace {
 using llvm::StringRef;
 using llvm::Twine;
 
-// Parameters and notes as attributes.
+// Creates the attribute for a parameter of a layer, or for the value of an annotation.
 class AttributeMaker {
  public:
   explicit AttributeMaker(mlir::MLIRContext& context) : builder_(&context) {}
 
   mlir::Attribute operator()(bool value) { return builder_.getBoolAttr(value); }
-  mlir::Attribute operator()(int32_t value) { return MakeInteger(32, true, value); }
-  mlir::Attribute operator()(uint32_t value) { return MakeInteger(32, false, value); }
+  mlir::Attribute operator()(int32_t value) { return MakeInteger(32, /*isSigned=*/true, value); }
+  mlir::Attribute operator()(uint32_t value) { return MakeInteger(32, /*isSigned=*/false, value); }
   mlir::Attribute operator()(float value) { return builder_.getF32FloatAttr(value); }
   mlir::Attribute operator()(double value) { return builder_.getF64FloatAttr(value); }
   mlir::Attribute operator()(const std::string& value) { return builder_.getStringAttr(value); }
@@ -37,7 +37,7 @@ class AttributeMaker {
     return Make<mlir::qir::NNMultiplierAttr>(value);
   }
   template <typename T>
-  requires std::is_enum_v<T>  // a mode
+  requires std::is_enum_v<T>  // such as ResizeMode
       mlir::Attribute operator()(T value) {
     return (*this)(static_cast<uint32_t>(value));
   }
@@ -46,7 +46,7 @@ class AttributeMaker {
     return builder_.getArrayAttr(llvm::to_vector(llvm::map_range(values, std::ref(*this))));
   }
 
-  // Null for a note without a value, and for one that names a target.
+  // Returns no attribute for an annotation without a value, or for one that names a target.
   mlir::Attribute operator()(const AnnotationValue* value) {
     using enum AnnotationKind;
     if (!value) return {};
@@ -57,12 +57,14 @@ class AttributeMaker {
       case Int16:
       case Int32:
       case Int64:
-        return MakeInteger(8 << (int(value->kind) - int(Int8)), true, value->integer);
+        // The kinds follow each other, each twice as wide as the one before.
+        return MakeInteger(8 << (int(value->kind) - int(Int8)), /*isSigned=*/true, value->integer);
       case UInt8:
       case UInt16:
       case UInt32:
       case UInt64:
-        return MakeInteger(8 << (int(value->kind) - int(UInt8)), false, value->integer);
+        return MakeInteger(8 << (int(value->kind) - int(UInt8)), /*isSigned=*/false,
+                           value->integer);
       case Float64:
         return (*this)(value->number);
       case Target:
@@ -89,6 +91,7 @@ class AttributeMaker {
   mlir::Builder builder_;
 };
 
+// Builds one module, from a graph or from a single layer.
 class ModuleImporter {
  public:
   explicit ModuleImporter(mlir::MLIRContext& context)
@@ -98,8 +101,8 @@ class ModuleImporter {
         module_(mlir::ModuleOp::create(builder_.getUnknownLoc(), StringRef("qir.module"))) {}
 
   mlir::OwningOpRef<mlir::ModuleOp> Import(const Graph& graph) {
-    GetFunction(graph, "graph");
-    // If and While layers add more.
+    GetOrAddFunction(graph, "graph");
+    // The list grows meanwhile: If and While layers add functions for the graphs that they run.
     for (size_t i = 0; i < functions_.size(); ++i) {
       const auto [next, function] = functions_.begin()[i];
       if (!ImportBody(*next, function)) return nullptr;
@@ -122,8 +125,10 @@ class ModuleImporter {
     return mlir::qir::ShapeType::get(&context_, tensor.shape);
   }
 
-  void AddNotes(const Twine& prefix, const AnnotationList& notes, mlir::NamedAttrList& attributes) {
-    for (const auto& [key, value] : notes) {
+  // Adds an attribute for each annotation; its name is the annotation's behind `prefix`.
+  void AddAnnotations(const Twine& prefix, const AnnotationList& annotations,
+                      mlir::NamedAttrList& attributes) {
+    for (const auto& [key, value] : annotations) {
       if (const mlir::Attribute attribute = makeAttribute_(value)) {
         attributes.append(builder_.getStringAttr(prefix + StringRef(*key)), attribute);
       }
@@ -140,8 +145,9 @@ class ModuleImporter {
     return function;
   }
 
-  // The graph's function, which has no body until its turn comes.
-  mlir::func::FuncOp GetFunction(const Graph& graph, StringRef name) {
+  // Returns the function for the graph. If there is none yet, creates it without a body, which
+  // Import adds later. `name` is the beginning of its name; a number follows.
+  mlir::func::FuncOp GetOrAddFunction(const Graph& graph, StringRef name) {
     const auto found = functions_.find(&graph);
     if (found != functions_.end()) return found->second;
 
@@ -150,12 +156,12 @@ class ModuleImporter {
     for (const Input* input : graph.inputs) {
       mlir::NamedAttrList attributes;
       attributes.append("qir.link", makeAttribute_(input->link));
-      AddNotes("QIR.Meta.", input->annotations, attributes);
+      AddAnnotations("QIR.Meta.", input->annotations, attributes);
       inputs.push_back(GetType(*input));
       inputAttributes.push_back(attributes.getDictionary(&context_));
     }
     mlir::NamedAttrList attributes;
-    AddNotes("QIR.Meta.", graph.annotations, attributes);
+    AddAnnotations("QIR.Meta.", graph.annotations, attributes);
     const mlir::func::FuncOp function =
         AddFunction(name + Twine(functions_.size()), inputs, attributes, inputAttributes);
     functions_.insert({&graph, function});
@@ -190,8 +196,8 @@ class ModuleImporter {
         {locate(Twine(origin->operation)), locate(StringRef(origin->name))});
   }
 
-  // False, with an ERROR line, when the layer reads what has no value. Kinds without an operation
-  // are passed over.
+  // Appends the operation for the layer to the function's body. Skips a layer of a kind that has no
+  // operation. Returns false and logs an error if the layer reads a tensor that wasn't imported.
   bool ImportLayer(const Layer& layer) {
     const auto name = mlir::RegisteredOperationName::lookup(
         (Twine("qir.") + layer.GetKindName()).str(), &context_);
@@ -205,11 +211,11 @@ class ModuleImporter {
     }
     AddParameters(layer, name->getAttributeNames(), state.attributes);
     if (!isSingleLayer_ && !AddSubgraphs(layer, state.attributes)) return false;
-    AddNotes("QIR.Meta.", layer.annotations, state.attributes);
+    AddAnnotations("QIR.Meta.", layer.annotations, state.attributes);
     const auto results = layer.GetOutputs();
     for (size_t i = 0; i < results.size(); ++i) {
       state.types.push_back(GetType(results[i]));
-      AddNotes("QIR.ResultMeta." + Twine(i) + ".", results[i].annotations, state.attributes);
+      AddAnnotations("QIR.ResultMeta." + Twine(i) + ".", results[i].annotations, state.attributes);
     }
 
     mlir::Operation* operation = builder_.create(state);
@@ -217,7 +223,7 @@ class ModuleImporter {
     return true;
   }
 
-  // Those that the operation declares.
+  // Adds an attribute for each parameter of the layer that the operation declares.
   void AddParameters(const Layer& layer, llvm::ArrayRef<mlir::StringAttr> declared,
                      mlir::NamedAttrList& attributes) {
     Dispatch(layer, [&](const auto& typed) {
@@ -226,13 +232,14 @@ class ModuleImporter {
         if (found != declared.end()) attributes.append(*found, makeAttribute_(value));
       });
     });
+    // The operation has no attribute for `deconvRate`, the number of zeros between two elements.
     if (const auto* variant = layer.As<TransposeConv2DVariant>()) {
       const NNSize rate = variant->deconvRate;
       attributes.set("stride", makeAttribute_(NNSize{rate.width + 1, rate.height + 1}));
     }
   }
 
-  // Links to the functions of the graphs that an If or While layer runs.
+  // Adds attributes that name the functions of the graphs that an If or While layer runs.
   bool AddSubgraphs(const Layer& layer, mlir::NamedAttrList& attributes) {
     const auto* control = layer.As<ControlFlowBase>();
     if (!control) return true;
@@ -242,14 +249,16 @@ class ModuleImporter {
         LogError("Import {}: it has no '{}' graph", GetLayerBaseLabel(layer), name.str());
         return false;
       }
-      attributes.append(name, mlir::SymbolRefAttr::get(GetFunction(*graph, name)));
+      attributes.append(name, mlir::SymbolRefAttr::get(GetOrAddFunction(*graph, name)));
       return true;
     };
     return add(isIf ? "then" : "cond", control->subgraphs.first.Get()) &&
            add(isIf ? "else" : "body", control->subgraphs.second.Get());
   }
 
-  // Null when there is none.
+  // Returns the value of a tensor, or no value if the tensor can't be imported. Adds a constant
+  // when it is first needed. For a single layer, adds an argument for each operand that isn't
+  // constant, even if two operands are the same tensor.
   mlir::Value GetOperand(const Tensor* tensor) {
     if (!tensor || tensor->IsInvalid()) return {};
     if (const mlir::Value value = values_.lookup(tensor)) return value;
@@ -258,7 +267,7 @@ class ModuleImporter {
     return {};
   }
 
-  // Constants stand before all layers, the latest first.
+  // Adds a constant before all other operations of the function.
   mlir::Value AddConstant(const Constant& constant) {
     if (!constant.data) return {};
     const mlir::OpBuilder::InsertionGuard guard(builder_);
@@ -268,7 +277,7 @@ class ModuleImporter {
         builder_, state, GetType(constant),
         mlir::qir::DataRefAttr::get(
             &context_, {static_cast<const uint8_t*>(constant.data), size_t{constant.size}}));
-    AddNotes("QIR.Meta.", constant.annotations, state.attributes);
+    AddAnnotations("QIR.Meta.", constant.annotations, state.attributes);
     return values_[&constant] = builder_.create(state)->getResult(0);
   }
 
@@ -287,7 +296,8 @@ class ModuleImporter {
   mlir::OwningOpRef<mlir::ModuleOp> module_;
   llvm::MapVector<const Graph*, mlir::func::FuncOp> functions_;  // in the order of their numbers
   bool isSingleLayer_ = false;
-  // Of the function whose turn it is:
+
+  // The body of the function that is being filled, and the values in it.
   mlir::Block* entry_ = nullptr;
   llvm::DenseMap<const Tensor*, mlir::Value> values_;
 };

@@ -5,17 +5,18 @@
 
 #include "qir/Graph.h"
 
-// Graphs and layers as operations of the `qir` dialect. The context comes from MakeContext.
-// Constants aren't copied: the module points at their bytes.
+// Turns graphs and layers into operations of the `qir` dialect. Create the context with
+// MakeContext. Constants aren't copied, so their data must stay valid as long as the context.
 
 namespace quiren::qir {
 
-// The module "qir.module" with a function for the graph, and one for each graph that its If and
-// While layers lead to. Null, with an ERROR line, when a layer reads what can't be imported.
+// Returns the module "qir.module" with a function for the graph, and one for each graph that its If
+// and While layers run. Returns nullptr and logs an error if a layer reads a tensor that can't be
+// imported.
 mlir::OwningOpRef<mlir::ModuleOp> ImportModule(mlir::MLIRContext& context, const Graph& graph);
 
-// A module with a function that holds this layer. Its operands are arguments of the function, but
-// for constants. Null when the layer can't be imported.
+// Returns a module with a function that contains only this layer. Constant operands are constants
+// in the function, all others are its arguments. Returns nullptr if the layer can't be imported.
 mlir::OwningOpRef<mlir::ModuleOp> ImportLayer(mlir::MLIRContext& context, const Layer& layer);
 
 }  // namespace quiren::qir

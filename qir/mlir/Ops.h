@@ -7,8 +7,10 @@
 #include "qir/mlir/Attributes.h"
 #include "qir/mlir/Types.h"
 
-// An operation for each kind of layer: Conv2DLayerOp for a Conv2DLayer. They take two seconds to
-// compile; code that names none of them does with Types.h and Attributes.h.
+// An operation for each kind of layer, for example Conv2DLayerOp for a Conv2DLayer.
+//
+// This header takes two seconds to compile. Code that names none of the operations should include
+// Types.h and Attributes.h instead.
 
 #define GET_OP_CLASSES
 #include "qir/mlir/Ops.h.inc"

@@ -9,7 +9,11 @@
 #include "qir/mlir/Dialect.h"
 #include "qir/mlir/Types.h"
 
-// The text of types and attributes. MLIR writes "!qir." or "#qir." before it.
+// Prints and parses the types and attributes of the dialect. MLIR itself handles the "!qir." or
+// "#qir." before their text. Examples:
+//
+//   !qir.shape<[1x2x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
+//   #qir.size<height : 3, width : 3>
 
 namespace mlir::qir {
 namespace {
@@ -22,7 +26,8 @@ ParseResult ParseAnyInteger(AsmParser& parser, APInt& value) {
   return result.has_value() ? *result : parser.emitError(location, "expected integer value");
 }
 
-// MLIR's own parseInteger takes 2^64-1 for -1.
+// Parses an integer that must fit into T, or into its lower `bits`. Used in place of MLIR's own
+// parseInteger, which takes 2^64-1 for -1.
 template <typename T>
 ParseResult ParseInteger(AsmParser& parser, T& result, uint32_t bits = 8 * sizeof(T)) {
   const SMLoc location = parser.getCurrentLocation();
@@ -35,6 +40,7 @@ ParseResult ParseInteger(AsmParser& parser, T& result, uint32_t bits = 8 * sizeo
   return success();
 }
 
+// Parses extents with an "x" behind each, such as "1x?x64x", or "*x" for a scalar.
 ParseResult ParseExtents(AsmParser& parser, core::Dimensions& dims) {
   if (succeeded(parser.parseOptionalStar())) return parser.parseKeyword("x");
   const SMLoc location = parser.getCurrentLocation();
@@ -50,7 +56,7 @@ ParseResult ParseExtents(AsmParser& parser, core::Dimensions& dims) {
   return success();
 }
 
-// A type that has to be a T, which messages call `name`.
+// Parses a type that must be a T. `name` stands for T in error messages.
 template <typename T>
 ParseResult ParseTypeOfKind(AsmParser& parser, StringRef name, T& result) {
   const SMLoc location = parser.getCurrentLocation();
@@ -68,6 +74,8 @@ Type ParseShape(AsmParser& parser) {
       ParseTypeOfKind(parser, "DataType", element) || parser.parseRSquare()) {
     return {};
   }
+
+  // Scales follow for a quantised type, and zero points as well for an asymmetric one.
   const core::DataType dataType = element.getDataType();
   ArrayRef<float> scales;
   ArrayRef<int32_t> zeroPoints;
@@ -86,7 +94,7 @@ Type ParseShape(AsmParser& parser) {
                         core::Shape(dataType, dims, core::QuantInfo(scales, zeroPoints)));
 }
 
-// "<{1, 2}>": one value at least.
+// Parses a list such as "<{1, 2}>" with at least one value. `parseValue` parses each.
 template <typename T, typename F>
 ParseResult ParseValues(AsmParser& parser, SmallVectorImpl<T>& values, F&& parseValue) {
   return failure(parser.parseLess() || parser.parseLBrace() || parser.parseCommaSeparatedList([&] {
@@ -99,7 +107,7 @@ Type ParseScales(AsmParser& parser) {
   SmallVector<float> scales;
   const auto parseScale = [&](float& scale) -> ParseResult {
     const SMLoc location = parser.getCurrentLocation();
-    // MLIR prints some floats as their bits, and would read those of a double.
+    // MLIR prints the bits of some floats, but would parse the bits of a double.
     if (StringRef(location.getPointer(), 2) == "0x") {
       uint32_t bits;
       if (ParseInteger(parser, bits)) return failure();
@@ -140,7 +148,7 @@ Type ParseElementType(AsmParser& parser, SMLoc location, StringRef name) {
   return DataTypeType::get(parser.getContext(), type);
 }
 
-// Fields of records, in the order in which they are printed.
+// These call `function` for each field of a record, in the order in which the fields are printed.
 template <typename F>
 void ForEachField(core::Pitch& pitch, F&& function) {
   function("height", pitch.h), function("width", pitch.w), function("channel", pitch.c);
@@ -175,8 +183,8 @@ void ForEachField(quiren::NNMultiplier& factors, F&& function) {
   function("channel", factors.channel);
 }
 
-// Calls `function` with the keyword of each kind of record, and a null attribute of that kind,
-// until it answers true.
+// Calls `function` for each kind of record attribute until it returns true, and returns whether it
+// did. Its arguments are the keyword in the text and an empty attribute, whose type tells the kind.
 template <typename F>
 bool FindRecordKind(F&& function) {
   return function("pitch", PitchAttr()) || function("size", NNSizeAttr()) ||
@@ -185,6 +193,7 @@ bool FindRecordKind(F&& function) {
          function("padding3d", NNPadding3DAttr()) || function("multiplier", NNMultiplierAttr());
 }
 
+// Parses fields such as "<height : 3, width : 2>" in any order. Fields that are left out are 0.
 template <typename T>
 Attribute ParseRecord(AsmParser& parser) {
   typename T::Record record;
@@ -208,6 +217,8 @@ Attribute ParseRecord(AsmParser& parser) {
   return T::get(parser.getContext(), record);
 }
 
+// Parses "<frontend : 2>" or "<internal : 2>". The number is the link's key without the separator
+// bit, which is set for internal links.
 Attribute ParseLink(AsmParser& parser) {
   if (parser.parseLess()) return {};
   const SMLoc location = parser.getCurrentLocation();
@@ -218,13 +229,16 @@ Attribute ParseLink(AsmParser& parser) {
     return {};
   }
   uint64_t key = 0;
-  if (parser.parseColon() || ParseInteger(parser, key, 63) || parser.parseGreater()) return {};
+  if (parser.parseColon() || ParseInteger(parser, key, /*bits=*/63) || parser.parseGreater()) {
+    return {};
+  }
   core::IOLink link = core::IOLink::FromKey(key);
   if (side == "internal") link.linkId |= core::IOLink::kSeparator;
   return IOLinkAttr::get(parser.getContext(), link);
 }
 
-// Reads as far as there are digits. The first of an odd number is a byte of its own.
+// Parses bytes in hexadecimal digits, such as "<value_0A1B>", up to the first character that isn't
+// one. If the number of digits is odd, the first digit is a byte by itself.
 Attribute ParseData(AsmParser& parser) {
   StringRef digits;
   if (parser.parseLess() || parser.parseKeyword(&digits) || parser.parseGreater()) return {};
@@ -232,7 +246,7 @@ Attribute ParseData(AsmParser& parser) {
   SmallVector<uint8_t> bytes;
   for (size_t length = digits.size() % 2 ? 1 : 2; !digits.empty(); length = 2) {
     uint8_t byte;
-    if (digits.take_front(length).getAsInteger(16, byte)) break;
+    if (digits.take_front(length).getAsInteger(/*Radix=*/16, byte)) break;
     bytes.push_back(byte);
     digits = digits.drop_front(length);
   }

@@ -7,7 +7,8 @@
 namespace mlir::qir {
 namespace {
 
-// Bits decide, also about scales: what is equal has to have the same hash.
+// MLIR keeps one storage object for each type, and finds it by a hash and a comparison. Equal keys
+// must have equal hashes. So scales are compared by their bits, and not with a tolerance.
 template <typename T>
 bool HasSameBits(ArrayRef<T> a, ArrayRef<T> b) {
   return a.size() == b.size() &&
@@ -15,10 +16,11 @@ bool HasSameBits(ArrayRef<T> a, ArrayRef<T> b) {
 }
 template <typename T>
 llvm::hash_code HashBits(ArrayRef<T> values) {
-  const auto* words = reinterpret_cast<const char*>(values.data());
-  return llvm::hash_combine_range(words, words + values.size() * sizeof(T));
+  const auto* bytes = reinterpret_cast<const char*>(values.data());
+  return llvm::hash_combine_range(bytes, bytes + values.size() * sizeof(T));
 }
 
+// The storage of a type that consists of a list of numbers.
 template <typename Storage, typename T>
 struct ListStorage : TypeStorage {
   using KeyTy = ArrayRef<T>;
@@ -38,7 +40,8 @@ struct ListStorage : TypeStorage {
 namespace detail {
 
 struct ShapeTypeStorage : TypeStorage {
-  // A copy has one scale where all are equal, so the key is one.
+  // Not a reference: copying a shape with equal scales for all channels leaves one of them, so that
+  // it is the same key as a shape with a single scale.
   using KeyTy = quiren::qir::Shape;
 
   explicit ShapeTypeStorage(const KeyTy& key) : shape(key) {}

@@ -15,25 +15,27 @@ struct QuantScalesTypeStorage;
 struct QuantOffsetsTypeStorage;
 }  // namespace detail
 
-// "QIR shape": what a tensor of the graph is. All values of the dialect have it.
+// The type of every value in the dialect: extents, element type and quantisation of a tensor.
 class ShapeType : public Type::TypeBase<ShapeType, Type, detail::ShapeTypeStorage> {
  public:
   using Base::Base;
   static constexpr auto name = quiren::util::GetTypeName<ShapeType>();
 
-  // Copies the scales and zero points, too. Shapes that differ in one bit are different types.
+  // Copies the shape with its scales and zero points. Scales that differ in the last bit make
+  // different types, while shapes with such scales compare as equal.
   static ShapeType get(MLIRContext* context, const quiren::qir::Shape& shape);
 
-  // Lives as long as the context.
+  // The reference stays valid as long as the context.
   const quiren::qir::Shape& getShape() const;
 
-  // The NHWC view. For shapes that were checked before, like qir::NormalizeTypeTo4D.
+  // Returns the type with the axes N, H, W and C. Ends the process if the shape has no such view,
+  // see quiren::qir::NormalizeTo4D.
   ShapeType NormalizeTo4D() const;
-  // {N, C} becomes {N, 1, 1, C}; other shapes stay.
+  // Returns {N, 1, 1, C} for {N, C}, and any other shape unchanged.
   ShapeType ToFullyConnected4D() const;
 };
 
-// An element type by itself: in attributes, and in the text of a shape.
+// An element type alone. Used in attributes, and for the text of a ShapeType.
 class DataTypeType : public Type::TypeBase<DataTypeType, Type, detail::DataTypeTypeStorage> {
  public:
   using Base::Base;
@@ -42,7 +44,8 @@ class DataTypeType : public Type::TypeBase<DataTypeType, Type, detail::DataTypeT
   quiren::qir::DataType getDataType() const;
 };
 
-// These two exist only in the text of a quantised shape.
+// The scales and the zero points of a ShapeType. These two types only exist so that MLIR can print
+// and parse the text of a ShapeType; no value has them.
 class QuantScalesType
     : public Type::TypeBase<QuantScalesType, Type, detail::QuantScalesTypeStorage> {
  public:
@@ -60,7 +63,7 @@ class QuantOffsetsType
   ArrayRef<int32_t> getZeroPoints() const;
 };
 
-// The value must be a tensor of the graph.
+// Returns the shape of a value, whose type must be a ShapeType.
 inline const quiren::qir::Shape& GetValueShape(Value value) {
   return cast<ShapeType>(value.getType()).getShape();
 }

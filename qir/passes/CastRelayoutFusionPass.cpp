@@ -4,8 +4,9 @@
 namespace quiren::qir {
 namespace {
 
-// The cast that a relayout can do along with its own work, or null.
-CastLayer* FindCast(RelayoutLayer& relayout) {
+// Returns the cast directly before or behind the relayout, or nullptr if there is none, or if
+// another layer reads the tensor between the two.
+CastLayer* FindAdjacentCast(RelayoutLayer& relayout) {
   Tensor* input = relayout.GetInput(0);
   Layer* producer = input->GetProducer();
   if (producer && producer->Is<CastLayer>() && input->HasSingleUse()) {
@@ -20,10 +21,12 @@ CastLayer* FindCast(RelayoutLayer& relayout) {
 bool CastRelayoutFusionPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     auto* relayout = layer.As<RelayoutLayer>();
-    CastLayer* cast = relayout ? FindCast(*relayout) : nullptr;
+    CastLayer* cast = relayout ? FindAdjacentCast(*relayout) : nullptr;
     if (!cast) continue;
+
     Tensor* result = relayout->GetOutput();
-    if (relayout->GetInput(0) == cast->GetOutput()) {
+    const bool isCastFirst = relayout->GetInput(0) == cast->GetOutput();
+    if (isCastFirst) {
       relayout->SetInput(0, cast->GetInput(0));
     } else {
       result->shape.type = cast->GetOutput()->shape.type;

@@ -10,15 +10,19 @@ namespace {
 
 bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8Asymmetric; }
 
+// Changes the Int8 tensors of a graph to UInt8, except those of layers that need Int8 (see
+// NeedsInt8). A RequantizeLayer converts between the two where such a layer meets others.
 class Converter {
  public:
+  // `keepsInterface`: the graph's inputs and outputs stay Int8.
   Converter(Graph& graph, bool keepsInterface) : graph_(graph), keepsInterface_(keepsInterface) {
     for (const Layer& layer : graph) {
       if (NeedsInt8(layer)) keepInt8_.insert(&layer);
     }
   }
 
-  // Where Int8 meets UInt8. They start as Int8 to Int8: ConvertResults makes the difference.
+  // Adds a RequantizeLayer wherever a tensor that stays Int8 meets one that will be UInt8. Both
+  // sides of it are Int8 until one of the functions below changes one side.
   void AddConversions() {
     if (keepsInterface_) {
       for (Input* input : graph_.inputs) AddConversionBehind(*input, graph_.begin());
@@ -40,7 +44,8 @@ class Converter {
     }
   }
 
-  // Other graphs that read the same constant are converted by themselves, if at all.
+  // Converts the constants that `filter` accepts, or all without a filter. Only layers of this
+  // graph read the new constants, since other graphs with the same constant may keep Int8.
   void ConvertConstants(const std::function<bool(const Constant&)>& filter) {
     const auto keepsInt8 = [&](const Layer& layer) {
       return layer.GetOwner() != &graph_ || KeepsInt8(layer);
@@ -51,7 +56,7 @@ class Converter {
         Constant* constant = AsConstant(input.Get());
         if (!constant || !IsInt8(*constant) || (filter && !filter(*constant))) continue;
         Constant* converted = ConvertInt8ToUInt8(
-            context_, *constant, ShiftZeroPoints(constant->shape.quant, context_, 128));
+            context_, *constant, ShiftZeroPoints(constant->shape.quant, context_, kUInt8Offset));
         if (!converted) continue;
         constant->ReplaceUsesIf(converted,
                                 [&](const InputLink& use) { return !keepsInt8(*use.user); });
@@ -63,16 +68,19 @@ class Converter {
     for (Layer& layer : graph_) {
       if (KeepsInt8(layer)) continue;
       for (OpResult& result : layer.GetOutputs()) {
-        const auto isFixed = [&](const InputLink& use) { return KeepsInt8(*use.user); };
-        if (IsInt8(result) && llvm::none_of(result.uses, isFixed)) ConvertType(result);
+        const auto needsInt8 = [&](const InputLink& use) { return KeepsInt8(*use.user); };
+        if (IsInt8(result) && llvm::none_of(result.uses, needsInt8)) ConvertType(result);
       }
     }
   }
 
  private:
-  // States stay what they are between two runs, whoever defines an operation of its own has agreed
-  // to the types that the caller gave it, and the caller of the network goes on with Int8, too.
-  // Casts take the stored numbers over, which change on one side only.
+  // Returns true for layers whose Int8 operands and results must stay Int8:
+  // - UpdateInputLayer, because the next inference reads the state in the type that it had,
+  // - custom layers, because their code expects the types that the caller declared,
+  // - output layers, if the graph keeps its interface,
+  // - casts between Int8 and another type, because they copy the stored numbers, and these would
+  //   change with UInt8.
   bool NeedsInt8(const Layer& layer) const {
     if (layer.Is<CastLayer>()) return IsInt8(*layer.GetInput(0)) != IsInt8(*layer.GetOutput());
     return layer.Is<UpdateInputLayer, CustomBase>() || (keepsInterface_ && layer.Is<OutputLayer>());
@@ -86,10 +94,11 @@ class Converter {
 
   void ConvertType(Tensor& tensor) {
     tensor.shape.type = DataType::UInt8Asymmetric;
-    tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, 128);
+    tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, kUInt8Offset);
   }
 
-  // For all that read a tensor which stays Int8, but don't want it so.
+  // Adds a conversion of `tensor`, which stays Int8, at `position`. All layers that will work with
+  // UInt8 then read the converted tensor.
   void AddConversionBehind(Tensor& tensor, LayerList::iterator position) {
     const auto wantsUInt8 = [&](const InputLink& use) { return !KeepsInt8(*use.user); };
     if (!IsInt8(tensor) || llvm::none_of(tensor.uses, wantsUInt8)) return;
@@ -99,6 +108,8 @@ class Converter {
     });
     graph_.InsertBefore(position, std::move(conversion));
   }
+
+  // Adds a conversion in front of a layer that keeps Int8, if its operand will be UInt8.
   void AddConversionBefore(InputLink& link) {
     Tensor* tensor = link.Get();
     if (!tensor || !IsInt8(*tensor) || StaysInt8(*tensor)) return;
@@ -106,9 +117,12 @@ class Converter {
     link.Set(builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
   }
 
-  // Layers take Int8 with a zero point next to Int8 without, but not next to UInt8: where both
-  // meet, symmetric Int8 goes the same way as the other. Constant filters follow their data later,
-  // and no target could convert what has a scale for each channel.
+  // Makes the symmetric Int8 operands and results of a layer asymmetric if it has asymmetric ones
+  // as well, so that all of them become UInt8. Layers take symmetric Int8 next to asymmetric Int8,
+  // but not next to UInt8.
+  //
+  // Constant filters stay: backends convert them later. So do tensors with a scale for each
+  // channel, which no target can requantise.
   void AlignTypes(Layer& layer) {
     const auto isInt8 = [](const Tensor* tensor) { return tensor && IsInt8(*tensor); };
     if (layer.Is<ControlFlowBase, RequantizeLayer>() ||
@@ -116,6 +130,7 @@ class Converter {
          llvm::none_of(layer.GetOutputs(), IsInt8))) {
       return;
     }
+
     for (InputLink& link : layer.GetInputs()) {
       Tensor* tensor = link.Get();
       if (!tensor || tensor->shape.type != DataType::Int8Symmetric ||
@@ -131,6 +146,7 @@ class Converter {
         link.Set(builder.Create<RequantizeLayer>(aligned, tensor)->GetOutput());
       }
     }
+
     for (OpResult& result : layer.GetOutputs()) {
       if (result.shape.type != DataType::Int8Symmetric) continue;
       GraphBuilder builder = GraphBuilder::After(context_, layer);
@@ -143,7 +159,7 @@ class Converter {
   Graph& graph_;
   const bool keepsInterface_;
   Context& context_ = graph_.GetContext();
-  std::unordered_set<const Layer*> keepInt8_;
+  std::unordered_set<const Layer*> keepInt8_;  // the layers for which NeedsInt8 holds
 };
 
 }  // namespace
@@ -151,7 +167,8 @@ class Converter {
 bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
   if (info && info->hasDynamicShape) return true;
-  // A branch or loop answers in the type that the results of its layer will have.
+  // The graph of a branch or loop changes its inputs and outputs, too. The operands and results of
+  // its If or While layer, in another graph, change in the same way.
   const bool keepsInterface = graph.IsMain() || isPiece;
   Converter converter(graph, keepsInterface);
   converter.AddConversions();

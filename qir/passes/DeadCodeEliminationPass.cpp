@@ -4,7 +4,8 @@
 namespace quiren::qir {
 namespace {
 
-// Something outside the graph sees what these do.
+// Whether the layer does something that is seen outside the graph, so that it is needed even if no
+// other layer reads a result of it.
 bool HasEffect(const Layer& layer) {
   const auto* load = layer.As<LoadLayer>();
   return layer.Is<OutputLayer, UpdateInputLayer, WaitLayer, WakeLayer>() ||
@@ -15,7 +16,8 @@ bool IsRead(const OpResult& result) { return !result.uses.empty(); }
 
 }  // namespace
 
-// Users stand behind what they read, and are gone by the time it is looked at.
+// Goes from the last layer to the first: when it comes to a layer, it has already erased those
+// users that nobody needs.
 bool DeadCodeEliminationPass::Run(Graph& graph) {
   for (auto position = graph.end(); position != graph.begin();) {
     Layer& layer = *--position;
@@ -28,7 +30,7 @@ bool DeadCodeEliminationPass::Run(Graph& graph) {
 bool DeadCodeEliminationPass::RunOnModule(Module& module) {
   const auto isDead = [](const auto& graph) { return !graph->IsMain() && graph->uses.empty(); };
   if (!Pass::RunOnModule(module)) return false;
-  // Dead graphs refer to others.
+  // The layers of a dead graph may run further graphs, which are dead only once it is gone.
   while (std::erase_if(module.graphs, isDead) != 0) continue;
   return true;
 }

@@ -3,21 +3,29 @@
 
 #include "qir/GraphBuilder.h"
 #include "qir/Numbers.h"
+#include "qir/passes/Int8Constant.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
 namespace {
 
-// Operands by position. Some have one for each gate, in this order.
+// Positions of the operands. Weights and biases begin at the position that is given here and have
+// an operand for each gate, in the order of `Gate`.
 enum Gate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate };
+constexpr uint32_t kNumGates = 4;
 constexpr uint32_t kInput = 0, kInputWeights = 1, kRecurrentWeights = 5, kBiases = 12;
 constexpr uint32_t kProjectionWeights = 16, kProjectionBias = 17;
 constexpr uint32_t kOutputState = 18, kCellState = 19, kNormWeights = 20;
 
-// What goes into an activation lies within ±8, what comes out within ±1.
+// Positions of the results.
+constexpr uint32_t kNewOutputState = 0, kNewCellState = 1, kOutput = 2;
+
+// Scales of 16-bit numbers: operands of an activation lie within ±8, its results within ±1.
 constexpr float kGateScale = 0x1p-12f;
 constexpr float kActivationScale = 0x1p-15f;
 
+// Whether weights and biases are constant and data is quantised, as the Decomposer needs it. States
+// that the layer updates itself must be graph inputs with known extents.
 bool CanDecompose(const QLSTMV2Layer& layer) {
   const auto areConstant = [&](uint32_t first, uint32_t count) {
     for (uint32_t i = first; i < first + count; ++i) {
@@ -26,29 +34,33 @@ bool CanDecompose(const QLSTMV2Layer& layer) {
     }
     return true;
   };
-  const auto isInput = [&](uint32_t i) {
+  const auto isGraphInput = [&](uint32_t i) {
     const Tensor* state = layer.GetInput(i);
     return state->IsInput() && !state->shape.IsDynamic();
   };
-  return areConstant(kInputWeights, 8) && areConstant(kBiases, 6) && areConstant(kNormWeights, 4) &&
-         layer.GetInput(kInput)->shape.IsQuantized() &&
+  // The recurrent weights follow the input weights; the projection's weights and bias follow the
+  // biases of the gates.
+  return areConstant(kInputWeights, 2 * kNumGates) && areConstant(kBiases, kNumGates + 2) &&
+         areConstant(kNormWeights, kNumGates) && layer.GetInput(kInput)->shape.IsQuantized() &&
          layer.GetInput(kInputWeights + kOutputGate)->shape.IsQuantized() &&
-         (!layer.selfUpdate || (isInput(kOutputState) && isInput(kCellState)));
+         (!layer.selfUpdate || (isGraphInput(kOutputState) && isGraphInput(kCellState)));
 }
 
-// (N, C) as a picture of one pixel.
+// Turns {N, C} into {N, 1, 1, C}, a picture of one pixel, as accelerators expect it.
 Dimensions ToPixel(const Dimensions& dims) {
   return dims.GetRank() == 2 ? Dimensions{dims[0], 1, 1, dims[1]} : dims;
 }
 
-bool TakesAnyRank(const InputLink& use) { return use.user->Is<OutputLayer, UpdateInputLayer>(); }
+// Whether the user of a tensor works for {N, C} as well as for {N, 1, 1, C}.
+bool AcceptsAnyRank(const InputLink& use) { return use.user->Is<OutputLayer, UpdateInputLayer>(); }
 
 Constant* ConvertToFloat16(Context& context, const Tensor* tensor) {
   return WriteNumbers(context, {DataType::Float16, tensor->shape},
                       *ReadNumbers(*AsConstant(tensor)));
 }
 
-// Spells one layer out in front of it.
+// Inserts layers in front of one QLSTMV2Layer that compute the same, and lets its users read their
+// results.
 class Decomposer {
  public:
   Decomposer(Graph& graph, QLSTMV2Layer& layer)
@@ -66,37 +78,43 @@ class Decomposer {
     Tensor* oldCell = GetState(cellState_);
     const Shape& cellType = cellState_->shape;
 
-    Tensor* kept = Activate<SigmoidLayer>(AddGate(kForgetGate, layer_.scaleForgetGate, oldOutput));
+    // cell = forget * oldCell + input * candidate
+    Tensor* forget =
+        Activate<SigmoidLayer>(AddGate(kForgetGate, layer_.scaleForgetGate, oldOutput));
     Tensor* candidate = Activate<TanhLayer>(AddGate(kCellGate, layer_.scaleCellGate, oldOutput));
-    Tensor* taken = Activate<SigmoidLayer>(AddGate(kInputGate, layer_.scaleInputGate, oldOutput));
+    Tensor* input = Activate<SigmoidLayer>(AddGate(kInputGate, layer_.scaleInputGate, oldOutput));
     Tensor* cell = Add<ElementWiseAddLayer>(
-        cellType, {Add<ElementWiseMulLayer>(cellType, {kept, oldCell}),
-                   Add<ElementWiseMulLayer>(cellType, {taken, candidate})});
+        cellType, {Add<ElementWiseMulLayer>(cellType, {forget, oldCell}),
+                   Add<ElementWiseMulLayer>(cellType, {input, candidate})});
     cell = Clip(cell, GetCellLimit());
     Store(cell, cellState_);
-    ReplaceResult(1, cell);
+    ReplaceResult(kNewCellState, cell);
 
-    Tensor* shown = Activate<SigmoidLayer>(AddGate(kOutputGate, layer_.scaleOutputGate, oldOutput));
-    Tensor* output = Clip(Project(shown, Activate<TanhLayer>(cell)), GetProjectionLimit());
+    // output = projection(outputGate * tanh(cell))
+    Tensor* outputGate =
+        Activate<SigmoidLayer>(AddGate(kOutputGate, layer_.scaleOutputGate, oldOutput));
+    Tensor* output = Clip(Project(outputGate, Activate<TanhLayer>(cell)), GetProjectionLimit());
     Store(output, outputState_);
-    ReplaceResult(0, output);
-    ReplaceResult(2, output);
+    ReplaceResult(kNewOutputState, output);
+    ReplaceResult(kOutput, output);
   }
 
  private:
+  // Adds a layer and returns its result.
   template <typename T, typename... Parameters>
   Tensor* Add(const Shape& result, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
     return builder_.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
   }
 
-  // A fully connected layer makes rows, one for each picture.
-  Tensor* Connect(const Shape& result, llvm::ArrayRef<Tensor*> inputs) {
+  // Adds a fully connected layer, whose result is {N, C}, and reshapes this to `result`.
+  Tensor* AddFullyConnected(const Shape& result, llvm::ArrayRef<Tensor*> inputs) {
     Shape rows = result;
     rows.SetDimensions({units_[0], result.Back()});
     return Add<ReshapeLayer>(result, {Add<FullyConnectedLayer>(rows, inputs)});
   }
 
-  // Others that compute or read the operand go on with the shape that they know.
+  // Returns the operand as {N, 1, 1, C}. A graph input gets that shape itself; other layers that
+  // need the old shape then read a copy.
   Tensor* UseAsPixel(uint32_t operand) {
     Tensor* tensor = layer_.GetInput(operand);
     if (tensor->shape.GetRank() != 2) return tensor;
@@ -104,52 +122,65 @@ class Decomposer {
     Shape pixel = old;
     pixel.SetDimensions(ToPixel(old));
     if (tensor->GetProducer()) return Add<ReshapeLayer>(pixel, {tensor});
+
     tensor->shape = pixel;
-    const auto isStranger = [&](const InputLink& use) {
-      return use.user != &layer_ && !TakesAnyRank(use);
+    const auto needsOldShape = [&](const InputLink& use) {
+      return use.user != &layer_ && !AcceptsAnyRank(use);
     };
-    if (!std::any_of(tensor->uses.begin(), tensor->uses.end(), isStranger)) return tensor;
+    if (!std::any_of(tensor->uses.begin(), tensor->uses.end(), needsOldShape)) return tensor;
     auto* reshape =
         graph_.InsertBefore(graph_.begin(), context_.CreateLayer<ReshapeLayer>(old, tensor));
     tensor->ReplaceUsesIf(reshape->GetOutput(), [&](const InputLink& use) {
-      return use.user != reshape && isStranger(use);
+      return use.user != reshape && needsOldShape(use);
     });
     return tensor;
   }
 
+  // Lets the users of a result of the old layer read `replacement`, in the shape that they expect.
   void ReplaceResult(uint32_t i, Tensor* replacement) {
     OpResult* result = layer_.GetOutput(i);
-    result->ReplaceUsesIf(replacement, TakesAnyRank);
+    result->ReplaceUsesIf(replacement, AcceptsAnyRank);
     if (result->uses.empty()) return;
     Shape old = replacement->shape;
     old.SetDimensions(result->shape);
     result->ReplaceAllUsesWith(Add<ReshapeLayer>(old, {replacement}));
   }
 
-  // Before the first run a state is zero.
+  // Returns the state that the last inference left, or zeros in the first one. If the layer doesn't
+  // update its states itself, the caller passes them in each inference.
   Tensor* GetState(Tensor* state) {
     if (!layer_.selfUpdate) return state;
     Constant* zero = context_.CreateFilledConstant(state->shape, state->shape.GetZeroPoint());
     return Add<InitOnceLayer>(state->shape, {state, zero});
   }
+
+  // Keeps the value as the state for the next inference, unless the caller does that.
   void Store(Tensor* value, Tensor* state) {
     if (!layer_.selfUpdate) return;
     builder_.Create<UpdateInputLayer>({}, {value}, IOLink{static_cast<Input*>(state)->link});
   }
 
-  // The normalised sum of what a gate makes of the input and of the last output.
+  // Computes a gate up to its activation:
+  //
+  //   norm(inputWeights * input + recurrentWeights * oldOutput)
+  //
+  // `scale` is that of the sum.
   Tensor* AddGate(Gate gate, float scale, Tensor* oldOutput) {
     const Shape sumType(cellState_->shape.type, units_, scale);
-    const Shape half(DataType::Float16, units_);
-    const Tensor* norm = layer_.GetInput(kNormWeights + gate);
-    Tensor* fromInput = Connect(sumType, {input_, layer_.GetInput(kInputWeights + gate)});
-    Tensor* fromOutput = Connect(sumType, {oldOutput, layer_.GetInput(kRecurrentWeights + gate)});
+    Tensor* fromInput = AddFullyConnected(sumType, {input_, layer_.GetInput(kInputWeights + gate)});
+    Tensor* fromOutput =
+        AddFullyConnected(sumType, {oldOutput, layer_.GetInput(kRecurrentWeights + gate)});
     Tensor* sum = Add<ElementWiseAddLayer>(sumType, {fromInput, fromOutput});
-    Tensor* gamma = ConvertToFloat16(context_, norm);
+
+    // Layer normalisations compute with floats.
+    const Shape halfType(DataType::Float16, units_);
+    const Tensor* normWeights = layer_.GetInput(kNormWeights + gate);
+    Tensor* gamma = ConvertToFloat16(context_, normWeights);
     Tensor* beta = ConvertToFloat16(context_, layer_.GetInput(kBiases + gate));
     Tensor* normalized =
-        Add<LayerNormLayer>(half, {Add<DequantizeLayer>(half, {sum}), gamma, beta}, -1, -1);
-    return Add<QuantizeLayer>({norm->shape.type, units_, kGateScale}, {normalized});
+        Add<LayerNormLayer>(halfType, {Add<DequantizeLayer>(halfType, {sum}), gamma, beta},
+                            /*beginNormAxis=*/-1, /*beginParamsAxis=*/-1);
+    return Add<QuantizeLayer>({normWeights->shape.type, units_, kGateScale}, {normalized});
   }
 
   template <typename T>
@@ -157,13 +188,16 @@ class Decomposer {
     return Add<T>({x->shape.type, units_, kActivationScale}, {x});
   }
 
-  // The product of both in eight bits, through the projection.
-  Tensor* Project(Tensor* shown, Tensor* cell) {
+  // Multiplies the output gate by the activated cell state, the "hidden state", and applies the
+  // projection, a fully connected layer. All of this has the 8-bit type of the output state.
+  Tensor* Project(Tensor* outputGate, Tensor* cell) {
     const DataType type = outputState_->shape.type;
-    const Shape factor(type, units_, 0x1p-7f, IsUnsignedInteger(type) ? 128 : 0);
+    // Both factors lie within ±1.
+    const Shape factorType(type, units_, 0x1p-7f, IsUnsignedInteger(type) ? kUInt8Offset : 0);
     const Shape hiddenType(type, units_, layer_.scaleHiddenState, layer_.zeroPointHiddenState);
     Tensor* hidden = Add<ElementWiseMulLayer>(
-        hiddenType, {Add<RequantizeLayer>(factor, {shown}), Add<RequantizeLayer>(factor, {cell})});
+        hiddenType,
+        {Add<RequantizeLayer>(factorType, {outputGate}), Add<RequantizeLayer>(factorType, {cell})});
 
     Tensor* weights = layer_.GetInput(kProjectionWeights);
     const Constant* bias = AsConstant(layer_.GetInput(kProjectionBias));
@@ -172,28 +206,34 @@ class Decomposer {
                          bias->shape.GetZeroPoint());
     Shape result = layer_.GetOutput(0)->shape;
     result.SetDimensions(ToPixel(result));
-    return Connect(result, {hidden, weights, context_.CreateConstant(biasType, bias->data)});
+    return AddFullyConnected(result,
+                             {hidden, weights, context_.CreateConstant(biasType, bias->data)});
   }
 
-  // Limits are real numbers; those below one step of their type, or without a value, are none.
+  // These two return the largest magnitude that is allowed, as a real number, or 0 for no limit.
+  // A limit counts as none if it is smaller than the scale of the cell state, or that of the
+  // projection's weights.
   float GetCellLimit() const {
+    constexpr float kMaxInt16 = 32767;
     const float scale = cellState_->shape.GetScale();
-    return std::trunc(std::min(layer_.cellClip / scale, 32767.0f)) * scale;
+    return std::trunc(std::min(layer_.cellClip / scale, kMaxInt16)) * scale;
   }
   float GetProjectionLimit() const {
     const float scale = layer_.GetInput(kProjectionWeights)->shape.GetScale();
     return layer_.projectionClip >= scale ? layer_.projectionClip : 0;
   }
+
   Tensor* Clip(Tensor* x, float limit) {
-    return limit > 0 ? Add<ClipLayer>(x->shape, {x}, float{limit}, -limit) : x;
+    if (limit <= 0) return x;
+    return Add<ClipLayer>(x->shape, {x}, /*ceiling=*/float{limit}, /*floor=*/-limit);
   }
 
   Graph& graph_;
   Context& context_;
   QLSTMV2Layer& layer_;
   GraphBuilder builder_;
-  Tensor *input_, *outputState_, *cellState_;
-  Dimensions units_;
+  Tensor *input_, *outputState_, *cellState_;  // operands as {N, 1, 1, C}
+  Dimensions units_;                           // extents of the gates and the cell state
 };
 
 }  // namespace

@@ -8,18 +8,18 @@ namespace quiren::qir {
 
 class Layer;
 
-// Where a caller or a pass before planning wants a layer to run.
+// Tells where a caller or a pass would like a layer to run. The planner follows the hint if it can.
 struct ExecutionHint {
   compiler::TargetId::Kind target = compiler::TargetId::UnknownTarget;
-  uint8_t group = 0;
+  uint8_t group = 0;  // layers of different groups are compiled separately
 };
 
 class ExecutionHintMap {
  public:
-  // A hint that is there already stays.
+  // Does nothing if the layer has a hint already.
   void AddHint(const Layer& layer, ExecutionHint hint) { hints_.emplace(&layer, hint); }
 
-  // UnknownTarget, and 0, for a layer without a hint.
+  // For a layer without a hint these return UnknownTarget and 0.
   compiler::TargetId::Kind GetHintTarget(const Layer& layer) const { return Get(layer).target; }
   uint8_t GetHintGroup(const Layer& layer) const { return Get(layer).group; }
 

@@ -6,6 +6,7 @@ Constant* ConvertInt8ToUInt8(Context& context, const Constant& constant, const Q
   const auto values = constant.GetValues<uint8_t>();
   if (values.empty()) return nullptr;
   auto converted = context.AllocateArray<uint8_t>(values.size());
+  // Flipping the top bit adds 128: the byte of -128 becomes 0, that of 127 becomes 255.
   llvm::transform(values, converted.begin(), [](uint8_t value) { return value ^ 0x80; });
   return context.CreateConstant({DataType::UInt8Asymmetric, constant.shape, quant},
                                 converted.data());

@@ -10,12 +10,14 @@
 namespace quiren::qir {
 namespace {
 
+// Counts the operands that are results of other layers.
 uint32_t CountComputedOperands(const Layer& layer) {
   return llvm::count_if(layer.GetInputs(), [](const InputLink& input) {
     return input.Get() && input.Get()->IsOpResult();
   });
 }
 
+// Finds a valid order for the layers of a graph, without changing the graph.
 class LayerSorter {
  public:
   LayerSorter(Graph& graph, const LayerPreference& precedes) : precedes_(precedes) {
@@ -30,14 +32,15 @@ class LayerSorter {
     for (size_t i = 0; i != nodes_.size(); ++i) positions_[nodes_[i].layer->GetSerial()] = i;
   }
 
-  // Nothing when there is no valid order.
+  // Returns the layers in their new order, or an empty list if there is no valid order. Sorts each
+  // segment between two barriers (see IsBarrier) by itself, so that no layer leaves its segment.
   std::vector<Layer*> Sort() {
     for (size_t begin = 0; begin != nodes_.size();) {
       size_t end = begin;
       while (end != nodes_.size() && !IsBarrier(nodes_[end])) ++end;
       SortSegment(begin, end);
-      if (order_.size() != end) return {};
-      if (end != nodes_.size()) order_.push_back(nodes_[end++].layer);
+      if (order_.size() != end) return {};  // some layers never got ready
+      if (end != nodes_.size()) order_.push_back(nodes_[end++].layer);  // the barrier
       begin = end;
     }
     return std::move(order_);
@@ -46,14 +49,15 @@ class LayerSorter {
  private:
   struct Node {
     Layer* layer;
-    uint32_t operandsToCome;  // results of layers that have no place yet
+    uint32_t pendingOperands;  // operands whose producers aren't in `order_` yet
   };
 
   static bool IsBarrier(const Node& node) { return node.layer->Is<WaitLayer, WakeLayer>(); }
 
+  // Appends the layers of the nodes from `begin` to `end` to `order_`.
   void SortSegment(size_t begin, size_t end) {
     for (size_t i = begin; i != end; ++i) {
-      if (nodes_[i].operandsToCome == 0) AddReady(nodes_[i].layer);
+      if (nodes_[i].pendingOperands == 0) AddReady(nodes_[i].layer);
     }
     while (!ready_.empty()) {
       Layer* layer = ready_.back();
@@ -62,21 +66,23 @@ class LayerSorter {
       for (const OpResult& result : layer->GetOutputs()) {
         for (const InputLink& use : result.uses) {
           Node* user = FindNode(*use.user);
-          if (!user || --user->operandsToCome != 0) continue;
+          if (!user || --user->pendingOperands != 0) continue;
+          // A user in a later segment waits for its turn there.
           if (user < &nodes_[0] + end) AddReady(use.user);
         }
       }
     }
   }
 
-  // Null for a layer of another list.
+  // Returns nullptr for a layer of another graph.
   Node* FindNode(const Layer& layer) {
     if (layer.GetSerial() >= positions_.size()) return nullptr;
     Node& node = nodes_[positions_[layer.GetSerial()]];
     return node.layer == &layer ? &node : nullptr;
   }
 
-  // Behind the last one that the layer doesn't have to precede. A sort would want an order of all.
+  // Inserts the layer into the ready ones, before those at the end that it must precede. Sorting
+  // them all wouldn't work, because `precedes_` needn't order all layers.
   void AddReady(Layer* layer) {
     auto position = ready_.end();
     while (precedes_ && position != ready_.begin() && precedes_(*layer, **(position - 1))) {
@@ -86,9 +92,10 @@ class LayerSorter {
   }
 
   const LayerPreference& precedes_;
-  std::vector<Node> nodes_;          // in the order of the graph
-  std::vector<uint32_t> positions_;  // of the nodes, by the serials of their layers
-  std::vector<Layer*> ready_, order_;
+  std::vector<Node> nodes_;          // one for each layer, in the order of the graph
+  std::vector<uint32_t> positions_;  // positions in `nodes_`, by the serials of the layers
+  std::vector<Layer*> ready_;        // layers without pending operands; the last comes next
+  std::vector<Layer*> order_;        // the new order, as far as it is known
 };
 
 bool ReportInvalidOrder() {
@@ -115,6 +122,7 @@ bool ReorderLayers(Graph& graph, const LayerPreference& precedes) {
   if (order.size() != graph.size()) {
     return ReportInvalidOrder();
   }
+  // Layers that are in place already aren't moved.
   auto position = graph.begin();
   for (Layer* layer : order) {
     if (&*position == layer) {

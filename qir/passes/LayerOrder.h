@@ -7,16 +7,23 @@ namespace quiren::qir {
 class Graph;
 class Layer;
 
-// Whether the first layer has to stand before the second among those that could come next. Need not
-// order all layers: those that it says nothing about keep the order in which they became ready.
+// ReorderLayers keeps a list of ready layers: those whose producers have a place in the new order
+// already. It always continues with the last layer of this list.
+//
+// A preference returns true if the first layer must stand before the second in the list of ready
+// layers. The first then runs after the second. It may return false for both orders of two layers,
+// which then stay in the order in which they became ready.
 using LayerPreference = std::function<bool(const Layer&, const Layer&)>;
 
-// Puts every layer behind the producers of its operands; no layer crosses a WaitLayer or WakeLayer.
-// Of the layers that could come next, the last goes first, so that a branch is followed to its end.
-// False, and the graph as it was, when there is no such order.
+// Puts every layer behind the producers of its operands. No layer moves across a WaitLayer or
+// WakeLayer. Without a preference, the layer that became ready last comes next, so that a branch is
+// followed to its end before another begins.
+//
+// Returns false, and leaves the graph as it was, if there is no valid order.
 bool ReorderLayers(Graph& graph, const LayerPreference& precedes = {});
 
-// Whether every layer stands behind the producers of its operands. Logs it when not.
+// Returns whether every layer stands behind the producers of its operands, and logs an error if
+// not.
 bool CheckLayerOrder(const Graph& graph);
 
 }  // namespace quiren::qir

@@ -5,6 +5,8 @@
 namespace quiren::qir {
 namespace {
 
+constexpr uint32_t kFilter = 1;  // operand of a convolution
+
 bool IsUInt8Convolution(const Layer& layer) {
   return layer.Is<ConvolutionBase>() && layer.GetInput(0)->shape.type == DataType::UInt8Asymmetric;
 }
@@ -14,11 +16,12 @@ bool IsUInt8Convolution(const Layer& layer) {
 bool LegalizeWeightPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!IsUInt8Convolution(layer)) continue;
-    Constant* filter = AsConstant(layer.GetInput(1));
+    Constant* filter = AsConstant(layer.GetInput(kFilter));
     if (!filter || filter->shape.type != DataType::Int8Symmetric) continue;
-    Constant* converted = ConvertInt8ToUInt8(graph.GetContext(), *filter,
-                                             QuantInfo(filter->shape.quant.GetScales(), 128));
+    Constant* converted = ConvertInt8ToUInt8(
+        graph.GetContext(), *filter, QuantInfo(filter->shape.quant.GetScales(), kUInt8Offset));
     if (!converted) continue;
+    // Convolutions with data of another type may share the filter, and keep the old one.
     filter->ReplaceUsesIf(converted,
                           [](const InputLink& use) { return IsUInt8Convolution(*use.user); });
   }

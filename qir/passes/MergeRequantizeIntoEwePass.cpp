@@ -5,14 +5,18 @@
 namespace quiren::qir {
 namespace {
 
-// Whether the type of the result cuts off numbers that `later`, which follows it, would hold.
-bool CutsOff(const Layer& layer, const Shape& later) {
+// Whether the layer's present result type can cut off numbers that `requantized`, the type behind
+// it, would hold. The network may rely on that limit, which would be lost without the present type.
+bool CutsOffNumbers(const Layer& layer, const Shape& requantized) {
   const Shape& result = layer.GetOutput()->shape;
-  if (IsWithinRange(later, result)) return false;
-  // The others pick numbers of their operands, or one that lies between these and 0.
-  return layer.Is<AbsLayer, NegLayer>() || !llvm::all_of(layer.GetInputs(), [&](auto& input) {
-           return IsWithinRange(input.Get()->shape, result);
-         });
+  if (IsWithinRange(requantized, result)) return false;
+  // A negative operand can become a positive number beyond the range of the result.
+  if (layer.Is<AbsLayer, NegLayer>()) return true;
+  // Results of the other layers lie between 0 and their operands. If the present type holds all
+  // numbers of the operands, it doesn't cut off any.
+  return !llvm::all_of(layer.GetInputs(), [&](const InputLink& input) {
+    return IsWithinRange(input.Get()->shape, result);
+  });
 }
 
 }  // namespace
@@ -26,10 +30,10 @@ bool MergeRequantizeIntoEwePass::Run(Graph& graph) {
     Tensor& result = *layer.GetOutput();
     if (!result.shape.IsQuantized() || !result.HasSingleUse()) continue;
     auto* requantize = result.uses.begin()->user->As<RequantizeLayer>();
-    if (requantize &&
-        GetDataTypeSize(requantize->GetOutput()->shape.type) ==
-            GetDataTypeSize(result.shape.type) &&
-        !CutsOff(layer, requantize->GetOutput()->shape)) {
+    if (!requantize) continue;
+    const Shape& requantized = requantize->GetOutput()->shape;
+    if (GetDataTypeSize(requantized.type) == GetDataTypeSize(result.shape.type) &&
+        !CutsOffNumbers(layer, requantized)) {
       AbsorbConversion(result, *requantize);
     }
   }

@@ -4,6 +4,7 @@
 namespace quiren::qir {
 namespace {
 
+// Whether the extents of any input or result are known only when the network runs.
 bool HasDynamicShape(const Graph& graph) {
   const auto isDynamic = [](const Tensor* tensor) { return tensor->shape.IsDynamic(); };
   const auto hasDynamicOutput = [](const Layer& layer) { return layer.HasDynamicOutput(); };

@@ -7,6 +7,7 @@
 namespace quiren::qir {
 namespace {
 
+// Calls `run` for each pass, until it returns false.
 template <typename F>
 PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
   PassRunResult result;
@@ -18,6 +19,7 @@ PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
     pass->completedPasses = result.completed;
     result.ok = run(*pass);
     pass->completedPasses = {};
+
     if (!result.ok) {
       LogError("Fail to run {}", name);
       break;

@@ -20,21 +20,23 @@ class Pass {
  public:
   virtual ~Pass() = default;
 
-  // False ends the compilation; the graph must be sound all the same.
+  // Returns false if the compilation must end. Even then the graph must stay valid.
   virtual bool Run(Graph& graph) = 0;
-  // Every graph in order, up to the first that fails.
+  // Runs the pass on each graph of the module, in order. Returns false at the first that fails.
   virtual bool RunOnModule(Module& module);
 
-  // Whether later passes, or the compiler, read what this one found out. Every other pass is
-  // destroyed as soon as it has run.
+  // Returns true if later passes or the compiler read members of this pass after it has run. Other
+  // passes are destroyed at once.
   virtual bool ProvidesResult() const { return false; }
 
-  std::string_view name;  // from the pipeline
-  // Those that ran before it and provide a result: for FindCompletedPass, while this pass runs.
+  std::string_view name;  // set by the pipeline
+  // The passes that ran earlier in the pipeline and provide a result. Only set while this pass
+  // runs; search it with FindCompletedPass.
   llvm::ArrayRef<std::unique_ptr<Pass>> completedPasses;
 };
 
-// Looks at all graphs of a network together. Only pipelines that run on modules may have one.
+// A pass that looks at all graphs of a network together. It ends the process in a pipeline that is
+// run on a single graph.
 class ModulePass : public Pass {
  public:
   virtual bool Run(Module& module) = 0;
@@ -42,7 +44,7 @@ class ModulePass : public Pass {
   bool RunOnModule(Module& module) final { return Run(module); }
 };
 
-// The latest pass of this class, or null.
+// Returns the last pass of class T among the completed ones, or nullptr if there is none.
 template <typename T>
 T* FindCompletedPass(llvm::ArrayRef<std::unique_ptr<Pass>> completed) {
   for (size_t i = completed.size(); i-- > 0;) {
@@ -51,27 +53,30 @@ T* FindCompletedPass(llvm::ArrayRef<std::unique_ptr<Pass>> completed) {
   return nullptr;
 }
 
+// Passes that run one after another.
 struct PassPipeline {
+  // Appends a pass of class T that is constructed from `args`.
   template <typename T, typename... Args>
   void Add(Args&&... args) {
     Add(std::make_unique<T>(std::forward<Args>(args)...), util::GetClassName<T>());
   }
-  // The log and the profiler know the pass by this name, a literal.
+  // `passName` stands for the pass in the log and in profiles. It isn't copied: pass a literal.
   void Add(std::unique_ptr<Pass> pass, std::string_view passName);
 
   std::string name;
-  bool verbose = false;  // logs its name and that of every pass
+  bool verbose = false;  // log the names of the pipeline and of each pass that runs
   PassList passes;
 };
 
 struct PassRunResult {
   bool ok = true;
-  PassList completed;  // those that provide a result, in order
+  PassList completed;  // the passes that provide a result, in the order in which they ran
 };
 
 struct PassManager {
-  // Runs the passes in order, up to the first that fails: this one and those behind it stay in the
-  // pipeline. What the others did to the graph stays too.
+  // Runs the passes in order and stops at the first that fails. Passes that have run leave the
+  // pipeline. After a failure, the graph keeps all changes that were made until then, and the
+  // pipeline keeps the pass that failed and those behind it.
   static PassRunResult Run(PassPipeline& pipeline, Graph& graph);
   static PassRunResult Run(PassPipeline& pipeline, Module& module);
 };

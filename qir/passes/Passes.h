@@ -8,24 +8,27 @@
 #include "qir/passes/Pass.h"
 #include "qir/passes/SupportQuery.h"
 
-// Passes that don't belong to one backend, each in a file of its own name: first those of every
-// compilation, in the order in which it runs them, then those that some backends add.
+// The passes that don't belong to one backend. Each is implemented in the file of its name. First
+// come the passes of every compilation, in the order in which it runs them, then the passes that
+// only some backends add to their own pipelines.
 
 namespace quiren::qir {
 
 class Constant;
 
-// What later passes want to know about the network as the caller gave it.
+// Notes what later passes need to know about the network as the caller described it, before other
+// passes change it.
 struct ModuleInfoPass : ModulePass {
   bool ProvidesResult() const override { return true; }
   bool Run(Module& module) override;
 
-  bool hasFloat16IO = false;
-  bool hasFloat32IO = false;
+  bool hasFloat16IO = false;  // an input or output of the network is Float16
+  bool hasFloat32IO = false;  // an input or output of the network is Float32
   bool hasMultipleGraphs = false;
   bool hasDynamicShape = false;
 };
 
+// Puts the layers in an order in which they can run one after another; see ReorderLayers.
 struct LinearizeGraphPass : Pass {
   explicit LinearizeGraphPass(LayerPreference layerPreference = {})
       : precedes(std::move(layerPreference)) {}
@@ -34,20 +37,25 @@ struct LinearizeGraphPass : Pass {
   LayerPreference precedes;
 };
 
-// Gives a bias whose scale is nearly the product of input and filter scale exactly that scale.
+// Rescales a quantised bias whose scale is nearly, but not exactly, input scale times filter scale.
+// The bias is added to sums of input times filter, which have exactly that scale.
 struct RelaxBiasScalePass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Spells the QLSTMV2Layer out in small layers.
+// Replaces each QLSTMV2Layer by simple layers that compute the same, since few targets support it
+// as a whole.
 struct DecomposeQLSTMV2Pass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Removes layers that change nothing and rewrites small combinations of layers.
+// Removes layers that change nothing and replaces some combinations of layers by simpler ones.
 struct SimplifyGraphPass : Pass {
-  // Asked before a DequantizeLayer and a QuantizeLayer become one RequantizeLayer, two reshapes
-  // one, or a transpose a reshape; without it they always do.
+  // `supportQuery` is asked before
+  // - a DequantizeLayer and the QuantizeLayer behind it become one RequantizeLayer,
+  // - two reshapes become one,
+  // - a transpose becomes a reshape.
+  // Without a query the pass makes all of these changes.
   explicit SimplifyGraphPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
   bool Run(Graph& graph) override;
@@ -55,15 +63,17 @@ struct SimplifyGraphPass : Pass {
   SupportQuery isSupported;
 };
 
-// Erases the layers that no output and no state depends on, and the graphs that no layer runs.
+// Erases the layers that neither an output nor a state of the network depends on, and the graphs
+// that no If or While layer runs.
 struct DeadCodeEliminationPass : Pass {
   bool Run(Graph& graph) override;
   bool RunOnModule(Module& module) override;
 };
 
-// Folds a PadLayer into the padding of the layers that read it.
+// Removes a PadLayer in front of convolutions and max pools that have no padding of their own, and
+// gives them its padding.
 struct MergePadIntoUsersPass : Pass {
-  // Asked before a layer pads for itself; without it, it always does.
+  // `supportQuery` is asked before a layer takes over the padding. Without a query it always does.
   explicit MergePadIntoUsersPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
   bool Run(Graph& graph) override;
@@ -71,20 +81,24 @@ struct MergePadIntoUsersPass : Pass {
   SupportQuery isSupported;
 };
 
-// Makes a constant operand whose elements are all equal a scalar.
+// Replaces a constant operand of an element-wise layer by a scalar if all of its elements are
+// equal.
 struct ConstantReductionPass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Lets Float32 networks run in Float16.
+// Changes the Float32 tensors of a network to Float16, for callers that allow the lower precision.
 struct ConvertFloat32ToFloat16Pass : Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(Graph& graph) override;
 
-  bool ioRelaxed = false;  // inputs and outputs of the network that were Float32 are no longer
+  // Whether inputs or outputs of the network were Float32 and are Float16 now. The compiler then
+  // converts them, so that the caller still passes Float32.
+  bool ioRelaxed = false;
 };
 
-// Puts one layer in place of several that compute the same, where a target can run it.
+// Recognises groups of layers that spell out a known function, such as a layer normalisation, and
+// replaces each group by an equivalent that is easier to compute, if a target supports it.
 struct RewritePatternPass : Pass {
   explicit RewritePatternPass(SupportQuery supportQuery) : isSupported(std::move(supportQuery)) {}
   bool Run(Graph& graph) override;
@@ -92,29 +106,35 @@ struct RewritePatternPass : Pass {
   SupportQuery isSupported;
 };
 
-// Moves layers that only change the shape or the order of the elements behind element-wise ones, so
-// that they meet and cancel out, and element-wise layers stay together.
+// Moves memory operations behind the element-wise layers that read them. A memory operation is a
+// layer that only changes the shape or the order of the elements, such as a reshape. Moved to the
+// end of a chain, memory operations meet and often cancel each other out, and the element-wise
+// layers stand together.
 struct SinkMemoryOpPass : Pass {
-  // Asked before two layers change places; without it, they always do.
+  // `supportQuery` is asked before two layers change places. Without a query they always do.
   explicit SinkMemoryOpPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
   bool Run(Graph& graph) override;
-  // Operand 0 must be the data.
+  // Says which layers are memory operations. Backends override it to add more kinds, whose operand
+  // 0 must be the data that is moved.
   virtual bool IsMemoryOp(const Layer& layer) const;
 
   SupportQuery isSupported;
 };
 
-// Moves asymmetric Int8 data to UInt8. What the caller of the network sees stays Int8.
+// Changes asymmetric Int8 tensors to UInt8, for accelerators that compute only with UInt8. The
+// network's inputs and outputs stay Int8, as the caller declared them.
 struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   bool Run(Graph& graph) override;
 
-  // The graph is an accelerator's piece of a network: others see what it exchanges with them.
+  // Set if the graph is the part of a network that one accelerator runs. Its inputs and outputs
+  // then stay Int8, since other accelerators read and write them.
   bool isPiece = false;
-  std::function<bool(const Constant&)> convertsConstant;  // all, when there is none
+  // Says which constants to convert. Without it, the pass converts all of them.
+  std::function<bool(const Constant&)> convertsConstant;
 };
 
-// Puts a layer that no target takes in other words, in which one does.
+// Replaces a layer that no target supports by equivalent layers that some target does support.
 struct RephraseLayersPass : Pass {
   explicit RephraseLayersPass(SupportQuery supportQuery, std::unique_ptr<Pass> nextPass = {})
       : isSupported(std::move(supportQuery)), next(std::move(nextPass)) {}
@@ -124,15 +144,15 @@ struct RephraseLayersPass : Pass {
   std::unique_ptr<Pass> next;  // runs only on a graph that has changed
 };
 
-// Lets a layer compute every output: puts a copy between an output and a graph input or constant
-// that it reads. `Copy` is the kind of layer that the backend copies with: IdentityLayer, LoadLayer
-// or ReshapeLayer.
+// Makes sure that each output of the graph is computed by a layer, as backends expect. Where an
+// output is a graph input or a constant, the pass inserts a layer that copies it. `Copy` is the
+// kind of layer that the backend copies with: IdentityLayer, LoadLayer or ReshapeLayer.
 template <typename Copy>
 struct LegalizeGraphPass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Collects what the layers' annotations say about where they are to run.
+// Collects the annotations that say on which target a layer should run; see GetLayerPlanInfo.
 struct ExtractPlanInfoPass : ModulePass {
   bool ProvidesResult() const override { return true; }
   bool Run(Module& module) override;
@@ -140,18 +160,20 @@ struct ExtractPlanInfoPass : ModulePass {
   ExecutionHintMap planInfo;
 };
 
-// Lets a RelayoutLayer convert the element type too, in place of the CastLayer next to it.
+// Removes a CastLayer next to a RelayoutLayer, which can convert the element type as well.
 struct CastRelayoutFusionPass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Calls symmetric Int8 data asymmetric.
+// Declares symmetric Int8 tensors as asymmetric, for backends that know only that type. The data
+// stays the same: a symmetric tensor is an asymmetric one whose zero point is 0.
 struct ConvertSymInt8ToAsymInt8Pass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Lets layers that turn floats into quantised data compute in float, and quantises what they answer
-// in a layer of its own. Layers that the target can do it for stay as they are.
+// Splits each layer that reads floats and writes a quantised result: the layer then writes floats,
+// and a QuantizeLayer behind it quantises them. Layers stay whole if the target can quantise their
+// results on the way out.
 struct QuantizationPass : Pass {
   explicit QuantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
   bool Run(Graph& graph) override;
@@ -159,7 +181,9 @@ struct QuantizationPass : Pass {
   compiler::TargetId::Kind target;
 };
 
-// The same the other way round.
+// Splits each layer that reads quantised data and writes floats: the layer then writes quantised
+// data, and a DequantizeLayer behind it makes floats of it. Layers stay whole if the target can
+// convert their results on the way out.
 struct DequantizationPass : Pass {
   explicit DequantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
   bool Run(Graph& graph) override;
@@ -167,20 +191,28 @@ struct DequantizationPass : Pass {
   compiler::TargetId::Kind target;
 };
 
-// Lets element-wise layers answer in the quantisation that a RequantizeLayer makes of theirs.
+// Removes a RequantizeLayer behind some kinds of element-wise layers ("ewe"), such as a maximum or
+// a ReLU. These then write their result in the quantisation that the RequantizeLayer would have
+// converted it to.
 struct MergeRequantizeIntoEwePass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// What the hardware that converts the sums of a convolution can do, for data, filter and result.
+// Describes the limits of an accelerator's output stage, the hardware that converts the sums of a
+// convolution to the type of its result.
 struct OutputStage {
   using Query = std::function<bool(const Shape& input, const Shape& filter, const Shape& result)>;
-  Query canRequantize;       // to another quantisation
-  Query exceedsAccumulator;  // the sums need more bits than there are
+  // Whether the output stage can convert sums of input times filter to the result's quantisation.
+  Query canRequantize;
+  // Whether sums within the result's range can need more bits than the accumulator has.
+  Query exceedsAccumulator;
 };
 
-// Lets convolutions answer with what a layer behind them converts their result to, where the type
-// in between cuts off nothing more: quantisers rely on it in place of an activation.
+// Removes a conversion behind a convolution, which then writes its result in the type that the
+// conversion made of it.
+//
+// The conversion stays if the type in between can't hold all numbers of the final type. Quantised
+// networks often have such a type in place of an activation: a range from 0 to 6 acts as a ReLU6.
 struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   MergeQuantizationRelatedOpsIntoConvPass(compiler::TargetId::Kind targetKind, OutputStage stage)
       : target(targetKind), outputStage(std::move(stage)) {}
@@ -190,14 +222,19 @@ struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   OutputStage outputStage;
 };
 
-// Gives every tensor four axes, for backends that know only pictures.
+// Gives inputs, results and constant data the four axes N, H, W and C, for backends that support no
+// other rank. Weights keep their shapes, and so do the tensors of layers that can't work on four
+// axes.
 struct NormalizeShapePass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Gives pictures that are nearly a line better proportions, for layers that don't care.
+// Reshapes pictures that are only a few pixels high or wide, for example 1 x 64 to 8 x 8, because
+// the ZUNA accelerators prefer pictures that are neither flat nor long. It does so for layers to
+// which the proportions make no difference: 1 x 1 convolutions and global pools.
 struct ReshapeHeightAndWidthPass : Pass {
-  // Says of a pooling or a layer of the backend's own that it makes one pixel of all.
+  // Says whether a pool, or a layer of the backend's own, is global: whether its window is the
+  // whole picture.
   using Query = std::function<bool(const Layer&)>;
   explicit ReshapeHeightAndWidthPass(Query query) : isGlobalPooling(std::move(query)) {}
   bool Run(Graph& graph) override;
@@ -205,13 +242,15 @@ struct ReshapeHeightAndWidthPass : Pass {
   Query isGlobalPooling;
 };
 
-// Gives Int8 filters of UInt8 data the type of the data.
+// Changes the constant Int8 filter of a convolution whose data is UInt8 to UInt8, so that both have
+// one type.
 struct LegalizeWeightPass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Lets conversions wait for their reader. Where many layers read a result, each in a quantisation
-// of its own, all of its copies would otherwise be there from the beginning.
+// Moves conversions to just before the first layer that reads them. Where many layers read a
+// tensor, each in a quantisation of its own, all converted copies would otherwise take up memory at
+// once.
 struct PostponeConversionsPass : Pass {
   bool Run(Graph& graph) override;
 };

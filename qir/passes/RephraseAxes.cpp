@@ -5,10 +5,16 @@
 namespace quiren::qir {
 namespace {
 
-// Groups axes into the four of a picture. `places` says where a transposition puts each. Those that
-// stay neighbours can move as one, which leaves most with four. Of more, all before the last three
-// move as one for now, and another transposition parts them. Missing axes go in front. Each block
-// begins with its last axis, by which it is sorted: by the first, some orders of six find no end.
+// Groups the axes of a transpose into four blocks, as targets transpose four axes. `places` has for
+// each axis its position in the result.
+//
+// Axes that stay next to each other move as one, if `merges` is set. That leaves most transposes
+// with four blocks. If there are more, all axes before the last three blocks form the first one,
+// and a second transpose separates them. If there are fewer, the first blocks are empty.
+//
+// A block lists the places of its axes from the last to the first, so that blocks are sorted by
+// their last axes. If they were sorted by the first axes, VisitTransposeLayer would never finish
+// some transposes of six axes.
 llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<int32_t> places,
                                                                bool merges) {
   llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> blocks(4);
@@ -23,7 +29,8 @@ llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<in
 
 }  // namespace
 
-// Axes before and behind the joined one count as one each.
+// Concatenates tensors of more than four axes with three at most: all axes before the concatenated
+// one become one axis, and so do all behind it.
 void Rephraser::VisitConcatLayer(const ConcatLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   if (result.GetRank() <= kPictureRank) return;
@@ -39,9 +46,10 @@ void Rephraser::VisitConcatLayer(const ConcatLayer& layer) {
   for (Tensor* input : layer.GetInputTensors()) {
     parts.push_back(ReadAs(input, merge(input->shape)));
   }
-  Finish(builder_.Create<ConcatLayer>(WithDims(result, merge(result)), parts, 1u));
+  Finish(builder_.Create<ConcatLayer>(WithDims(result, merge(result)), parts, /*axis=*/1u));
 }
 
+// A slice reverses an axis if it begins at the last element and has the step -1.
 void Rephraser::VisitReverseLayer(const ReverseLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   Ints begin(result.GetRank()), steps(begin.size(), 1);
@@ -57,7 +65,7 @@ void Rephraser::VisitSliceLayer(const SliceLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
   for (size_t i = 0; i < begin.size(); ++i) {
-    if (uint64_t{result[i]} + begin[i] > input[i]) return;  // the caller's mistake
+    if (uint64_t{result[i]} + begin[i] > input[i]) return;  // a mistake in the caller's model
   }
   Slice(layer, begin, Ints(begin.size(), 1), result);
 }
@@ -72,11 +80,13 @@ void Rephraser::VisitStridedSliceLayer(const StridedSliceLayer& layer) {
 void Rephraser::VisitSplitLayer(const SplitLayer& layer) { SlicePieces(layer, layer.axis); }
 void Rephraser::VisitUnpackLayer(const UnpackLayer& layer) { SlicePieces(layer, layer.axis); }
 
+// Transposes four axes at a time, as often as it takes, see FindBlocks.
 void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
   const Shape& input = layer.GetInput(0)->shape;
   if (input.GetRank() == kPictureRank) return;
   const bool merges = input.GetRank() > kPictureRank;
-  Ints order(GetConstantValues<int32_t>(layer.GetInput(1))), places;  // where each axis goes
+  // `order` has the input's axis for each axis of the result, `places` the reverse.
+  Ints order(GetConstantValues<int32_t>(layer.GetInput(1))), places;
   if (merges) llvm::erase_if(order, [&](int32_t axis) { return input[axis] == 1; });
   for (size_t axis = 0; axis < input.size(); ++axis) {
     const auto* place = llvm::find(order, axis);
@@ -85,9 +95,11 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
   Tensor* tensor = layer.GetInput(0);
   do {
     const auto blocks = FindBlocks(places, merges);
-    if (llvm::is_sorted(blocks) && !llvm::is_sorted(places)) return;  // seven axes can be too many
+    // Another transpose would change nothing. That happens only with seven axes or more.
+    if (llvm::is_sorted(blocks) && !llvm::is_sorted(places)) return;
     Ints permutation{0, 1, 2, 3};
     llvm::stable_sort(permutation, [&](int32_t a, int32_t b) { return blocks[a] < blocks[b]; });
+    // Extents of the blocks before and after this transpose.
     Dimensions picture, turned;
     for (const Ints& block : blocks) {
       picture.push_back(1);
@@ -106,6 +118,7 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
   results.push_back(tensor);
 }
 
+// Replaces a layer that cuts its input along `axis` by a slice for each result.
 void Rephraser::SlicePieces(const Layer& layer, uint32_t axis) {
   Dimensions piece = layer.GetInput(0)->shape;
   Ints begin(piece.GetRank());
@@ -117,8 +130,12 @@ void Rephraser::SlicePieces(const Layer& layer, uint32_t axis) {
   }
 }
 
-// Of more than four axes, neighbours become one where that still has a single step. Three, a
-// picture's without a batch, can stay apart: accelerators don't take large ones.
+// Adds a slice of the layer's input. `begin` and `steps` have a value for each axis, and `piece` is
+// the type of the result.
+//
+// With more than four axes, the second try merges neighbouring axes if the merged axis can still be
+// sliced with a single step. It stops when three are left, the axes of a picture without a batch,
+// because accelerators don't support axes of large extents.
 void Rephraser::Slice(const Layer& layer, llvm::ArrayRef<int32_t> begin,
                       llvm::ArrayRef<int32_t> steps, const Shape& piece) {
   const Dimensions& input = layer.GetInput(0)->shape;

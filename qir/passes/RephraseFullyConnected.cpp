@@ -7,8 +7,8 @@ namespace quiren::qir {
 
 void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
   if (hasComputedWeights_) return isSecondTry_ ? AddUpProducts(layer) : FillRows(layer);
-  // Weights with a scale for each result are the filter of a convolution, whose pixels are the
-  // rows.
+  // Weights with a scale for each output channel become the filter of a 1 x 1 convolution. Each row
+  // of the input becomes a pixel.
   Tensor* weights = layer.GetInput(1);
   if (!weights->IsConstant() || !layer.UsePerChannelQuant()) return;
   const Shape& result = layer.GetOutput()->shape;
@@ -20,8 +20,9 @@ void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
                                       NNSize{1, 1}));
 }
 
-// Some accelerators multiply by computed weights, but want whole rows of 32 bytes, 16 at a time.
-// Zeros make up for what is missing.
+// Pads input and weights with zeros, and cuts the additional outputs off the result. Some
+// accelerators support weights that the network computes, but only if a row of them has a multiple
+// of 32 bytes, and if the number of rows is a multiple of 16.
 void Rephraser::FillRows(const FullyConnectedLayer& layer) {
   Tensor* const weights = layer.GetInput(1);
   const Shape& result = layer.GetOutput()->shape;
@@ -31,6 +32,7 @@ void Rephraser::FillRows(const FullyConnectedLayer& layer) {
   auto bias = layer.GetConstBias() ? ReadNumbers(*layer.GetConstBias()) : std::nullopt;
   if (!bias || (filledOutputs == outputs && filledInputs == inputs)) return;
   bias->resize(filledOutputs);
+  // Pads a matrix of `given` rows to `wanted` rows, and each row to `filledInputs` elements.
   const auto fill = [&](Tensor* matrix, uint32_t given, uint32_t wanted) {
     const int32_t below = wanted - given, behind = filledInputs - inputs;
     Tensor* missing = builder_.context.CreateConstant<int32_t>({DataType::Int32, {4, 2}},
@@ -48,8 +50,11 @@ void Rephraser::FillRows(const FullyConnectedLayer& layer) {
   results.push_back(SliceChannels(builder_, filled->GetOutput(), 0, outputs));
 }
 
-// A MUL makes all products, and weights of ones add them up. For bytes, which the processor
-// multiplies, a mean does: a multiplication of floats would go to the GPU, with all products.
+// Computes all products by an element-wise multiplication, and then adds them up.
+//
+// Floats are added up by a fully connected layer whose weights are ones. For 8-bit data, which the
+// CPU multiplies, a mean takes its place, multiplied by the number of products: the planner would
+// give a fully connected layer of floats to a GPU, and all products would have to be copied there.
 void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   constexpr uint64_t kMostProducts = 1 << 28;  // a gigabyte of floats
   const Shape& result = layer.GetOutput()->shape;
@@ -70,7 +75,8 @@ void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   Layer* last = builder_.Create<ElementWiseMulLayer>(products, {rows, read(layer.GetInput(1))});
   if (result.IsQuantized()) {
     const Shape means(type, {products[0], products[1]});
-    last = builder_.Create<MeanLayer>(means, {last->GetOutput(), MakeVector({2})}, false);
+    last = builder_.Create<MeanLayer>(means, {last->GetOutput(), MakeVector({2})},
+                                      /*keepDims=*/false);
     last = builder_.Create<ElementWiseMulLayer>(means, {last->GetOutput(), fill({1}, depth)});
   } else {
     last = builder_.Create<FullyConnectedLayer>(Shape(type, {count, 1}),

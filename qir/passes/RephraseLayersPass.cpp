@@ -14,8 +14,8 @@ bool HasOpenExtents(const Layer& layer) {
          });
 }
 
-// The layers whose weights the network computes. Others that aren't constant, such as transposed
-// ones, will be once they are folded.
+// Returns the fully connected layers whose weights depend on an input of the network. Other weights
+// that a layer computes, such as a transposed constant, become constant by constant folding.
 llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
   llvm::DenseSet<const Tensor*> computed;
   const auto isComputed = [&](const Tensor* tensor) {
@@ -35,15 +35,20 @@ llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
 }  // namespace
 
 bool RephraseLayersPass::Run(Graph& graph) {
-  // The processor joins five axes, and the GPU turns them. That is no reason to keep them from
-  // accelerators for four.
-  const auto isTaken = [&](const Layer& layer, const Layer& other) {
+  // Whether the layer can stay as it is, because a target supports it.
+  //
+  // The CPU supports concatenations of five axes, and the GPU transposes, while accelerators
+  // support only four. So layers of these kinds stay only if `alternative`, the layer that could
+  // replace them, wouldn't run on a better target.
+  const auto canStay = [&](const Layer& layer, const Layer& alternative) {
     Graph copy(graph.module);
     copy.PushBack(graph.GetContext().Clone(layer));
-    const bool canMove = layer.Is<ConcatLayer, TransposeLayer>();
-    return isSupported({}, copy) && (!canMove || isSupported(&other, copy));
+    const bool mayHaveBetterTarget = layer.Is<ConcatLayer, TransposeLayer>();
+    return isSupported({}, copy) && (!mayHaveBetterTarget || isSupported(&alternative, copy));
   };
   const auto computedWeights = FindComputedWeights(graph);
+
+  // Replaces the layer if that is necessary and possible, and returns whether it did.
   const auto rephrase = [&](Layer& layer) {
     for (const bool isSecondTry : {false, true}) {
       Graph candidate(graph.module);
@@ -51,9 +56,10 @@ bool RephraseLayersPass::Run(Graph& graph) {
       rephraser.Visit(layer);
       auto& results = rephraser.results;
       if (results.empty()) continue;
-      if (isTaken(layer, candidate.back())) return false;
+      if (canStay(layer, candidate.back())) return false;
       if (!isSupported(&layer, candidate)) continue;
-      // Nobody asks about these reshapes: what reads them may give way to layers that need none.
+      // Give the results their old shapes. Whether targets support these reshapes doesn't matter:
+      // the layers that read them may be replaced next, by layers that don't need them.
       GraphBuilder builder(candidate);
       for (size_t i = 0; i < results.size(); ++i) {
         results[i] = Reshape(builder, results[i], layer.GetOutput(i)->shape);
@@ -70,18 +76,21 @@ bool RephraseLayersPass::Run(Graph& graph) {
     hasChanged |= !HasOpenExtents(layer) && rephrase(layer);
   }
   if (!hasChanged) return true;
-  // Reshapes meet now.
+  // Remove reshapes that follow each other now.
   return SimplifyGraphPass(isSupported).Run(graph) && (!next || next->Run(graph));
 }
 
-// Bytes that are their own numbers.
+// A cast returns the stored bytes as floats. If they have the scale 1 and the zero point 0, these
+// are the numbers that the bytes stand for, as a DequantizeLayer computes them.
 void Rephraser::VisitCastLayer(const CastLayer& layer) {
   const Shape &bytes = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   if (!bytes.IsQuantized() || bytes.GetScale() != 1 || bytes.GetZeroPoint() != 0) return;
   if (IsFloat(result.type)) Finish(builder_.Create<DequantizeLayer>(result, layer.GetInput(0)));
 }
 
-// A factor and an offset for each channel come behind a normalisation that has one for all.
+// Replaces a normalisation that has a factor and an offset for each channel. The new one has a
+// single factor of 1 and offset of 0, and the factors and offsets are multiplied and added behind
+// it.
 void Rephraser::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
   if (!layer.perChannel) return;
   const Shape& result = layer.GetOutput()->shape;
@@ -94,7 +103,8 @@ void Rephraser::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
   Finish(builder_.Create<ElementWiseAddLayer>(result, {last->GetOutput(), layer.GetInput(2)}));
 }
 
-// A conversion by itself computes with 32-bit floats, too.
+// Converts to Float32 and from there to the new quantisation. The result is the same, since a
+// RequantizeLayer computes with 32-bit floats as well.
 void Rephraser::VisitRequantizeLayer(const RequantizeLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const Shape floats(DataType::Float32, result);
@@ -102,13 +112,15 @@ void Rephraser::VisitRequantizeLayer(const RequantizeLayer& layer) {
   Finish(builder_.Create<QuantizeLayer>(result, numbers->GetOutput()));
 }
 
-// Each pixel of a picture is a row.
+// Reshapes the operand to {N, C}, with a row for each pixel of a picture. Only for a soft-max over
+// the last axis.
 void Rephraser::VisitSoftMaxLayer(const SoftMaxLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   if (layer.axis != result.GetRank() - 1) return;
   const Dimensions rows{result.GetNumElements() / result.Back(), result.Back()};
   Finish(builder_.Create<SoftMaxLayer>(WithDims(result, rows),
-                                       Reshape(builder_, layer.GetInput(0), rows), layer.beta, 1u));
+                                       Reshape(builder_, layer.GetInput(0), rows), layer.beta,
+                                       /*axis=*/1u));
 }
 
 Tensor* Rephraser::MakeVector(llvm::ArrayRef<int32_t> values) {

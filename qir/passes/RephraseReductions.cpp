@@ -6,8 +6,9 @@
 namespace quiren::qir {
 namespace {
 
-// The input as a picture whose rows are what is reduced. No axes when others lie between those that
-// are.
+// Returns the shape of a picture with the layer's input in which the width is the only axis that is
+// reduced. Returns an empty shape if there is none, because an axis that isn't reduced lies between
+// others that are.
 Dimensions FindRows(const ReduceBase& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
   const auto axes = CountAxesFromFirst(layer);
@@ -24,16 +25,18 @@ Dimensions FindRows(const ReduceBase& layer) {
 
 }  // namespace
 
-// Convolutions by ones: the mean times the number of elements wouldn't keep whole numbers whole.
+// Adds the elements up by convolutions whose filters are ones. A mean, multiplied by the number of
+// elements, would be rounded: the sum of whole numbers might not be a whole number.
 void Rephraser::VisitSumLayer(const SumLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   Dimensions dims = FindRows(layer);
   if (dims.empty() || !IsFloat(result.type)) return;
   uint32_t& width = dims[Dimensions::W];
   const uint32_t channels = dims[Dimensions::C];
-  // The processor is fast with 25 pixels, and slow with more: their filter can be as large as the
-  // picture. That doesn't matter for few elements, or a single channel. But a float that adds up
-  // more than 65,536 may miss small ones.
+  // The CPU is fast with windows of up to 25 pixels. It is slow with larger ones, whose filter can
+  // be as large as the picture, but that doesn't matter for few elements or a single channel. No
+  // window has more than 65,536 elements, since a float that is the sum of more may lose small
+  // ones.
   const bool isSmall = channels == 1 || dims.GetNumElements() <= 4096;
   const uint32_t widest = isSmall ? 1 << 16 : 25;
   const auto fill = [&](const Dimensions& extents, float value) {
@@ -43,7 +46,8 @@ void Rephraser::VisitSumLayer(const SumLayer& layer) {
   do {
     const uint32_t window = std::min(width, widest), missing = AlignTo(width, window) - width;
     width = (width + missing) / window;
-    // Accelerators refuse long strides. A single window needs none.
+    // Accelerators don't support long strides. A single window has no use for its stride, so that
+    // is 1 then.
     sums = builder_
                .Create<DepthwiseConv2DLayer>(
                    WithDims(result, dims), {sums, fill({1, 1, window, channels}, 1), bias},
@@ -58,6 +62,7 @@ void Rephraser::VisitReduceMaxLayer(const ReduceMaxLayer& layer) {
   PoolRows<MaxPool2DLayer>(layer);
 }
 
+// Replaces the reduction by a pool of kind T whose windows are whole rows, see FindRows.
 template <typename T>
 void Rephraser::PoolRows(const ReduceBase& layer) {
   Dimensions dims = FindRows(layer);

@@ -4,21 +4,29 @@
 namespace quiren::qir {
 namespace {
 
-// How a side is halved, or becomes a whole number of times as long, with half-pixel centres. A
-// longer one has the pixels of a plain resize, but begins (times - 1) / 2 of them earlier. Where
-// that is no whole number, each lies in the middle of two.
+// Describes how the height or the width of an image is resized with half-pixel centres, by layers
+// that don't have them: a plain resize, a slice of what it returns, and a pool that averages
+// neighbours.
+//
+// When a side becomes `times` as long, pixel i of the result is pixel i - (times - 1) / 2 of a
+// plain resize. So the first pixels lie before those of the plain resize, and the image gets an
+// edge in front: its first pixel once more. If `times` is even, each pixel of the result lies in
+// the middle between two of the plain resize, and is their average.
 struct Side {
-  uint32_t edged;                  // the image, with its first pixel twice if it needs an edge
-  uint32_t larger;                 // what a plain resize makes of that
-  uint32_t begin, part;            // what is needed of it
-  uint32_t window, step, padding;  // of the pool that averages neighbours
+  uint32_t edged;                  // length of the image, with the edge if it needs one
+  uint32_t larger;                 // length after the plain resize
+  uint32_t begin, part;            // beginning and length of the slice
+  uint32_t window, step, padding;  // of the pool
 };
+
+// Returns std::nullopt unless the side is halved or becomes a whole number of times as long.
 std::optional<Side> FindSide(uint32_t length, uint32_t result) {
-  if (length == 1) return Side{1, result, 0, result, 1, 1, 0};  // all pixels are that one
+  if (length == 1) return Side{1, result, 0, result, 1, 1, 0};  // all pixels are equal
   if (length == 2 * result) return Side{length, length, 0, length, 2, 2, 0};
   const uint32_t times = result / length, window = times % 2 == 0 ? 2 : 1;
   if (times * length != result) return {};
-  // A doubled one begins half a pixel earlier: in the padding, which pools leave out.
+  // A doubled side begins half a pixel earlier. Padding suffices as its edge, because average pools
+  // leave padding out.
   if (times <= 2) return Side{length, result, 0, result, window, 1, window - 1};
   return Side{length + 1, result + times, (times + 1) / 2, result + window - 1, window, 1, 0};
 }
@@ -30,20 +38,25 @@ void Rephraser::VisitResizeLayer(const ResizeLayer& layer) {
   layer.mode == ResizeMode::kNearest ? RepeatPixels(layer) : AverageNeighbours(layer);
 }
 
-// Where each pixel is repeated, it is the nearest by its middle and by its corner. Beyond 40 times,
-// a scale in floats may miss the corner.
+// If an image is enlarged by whole numbers, a resize to the nearest pixel repeats each pixel.
+// Half-pixel centres then make no difference. With more than 40 repetitions, the scale may be
+// rounded so that a plain resize takes a wrong pixel.
 void Rephraser::RepeatPixels(const ResizeLayer& layer) {
   const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const auto repeats = [&](uint32_t axis) {
     return result[axis] % image[axis] == 0 && result[axis] / image[axis] <= 40;
   };
   if (!repeats(Dimensions::H) || !repeats(Dimensions::W)) return;
-  Finish(builder_.Create<ResizeLayer>(result, layer.GetInput(0), layer.mode, false, false));
+  Finish(builder_.Create<ResizeLayer>(result, layer.GetInput(0), layer.mode, /*alignCorners=*/false,
+                                      /*halfPixelCenters=*/false));
 }
 
+// Replaces a bilinear resize as Side describes it.
 void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
   const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  if (image.quant != result.quant) return;  // layers in between round to the image's steps
+  // The new layers round to the quantisation of the image, which must not be coarser than the
+  // result's.
+  if (image.quant != result.quant) return;
   const auto rows = FindSide(image[Dimensions::H], result[Dimensions::H]);
   const auto columns = FindSide(image[Dimensions::W], result[Dimensions::W]);
   if (!rows || !columns) return;
@@ -53,9 +66,13 @@ void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
   Tensor* picture = layer.GetInput(0);
   const auto resize = [&](const Shape& size, ResizeMode mode) {
     if (size == picture->shape) return;
-    picture = builder_.Create<ResizeLayer>(size, picture, mode, false, false)->GetOutput();
+    picture = builder_
+                  .Create<ResizeLayer>(size, picture, mode, /*alignCorners=*/false,
+                                       /*halfPixelCenters=*/false)
+                  ->GetOutput();
   };
-  // In a side that grows by one, the first pixel is the nearest twice.
+  // A resize to the nearest pixel adds the edge: in a side that becomes longer by one, the first
+  // pixel is the nearest twice.
   resize(sized(rows->edged, columns->edged), ResizeMode::kNearest);
   resize(sized(rows->larger, columns->larger), layer.mode);
   if (const Shape part = sized(rows->part, columns->part); part != picture->shape) {

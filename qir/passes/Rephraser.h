@@ -5,16 +5,24 @@
 
 namespace quiren::qir {
 
-// Targets differ in the forms that they take an operation in: rows but no pictures, slices but no
-// splits. A visit says one kind of layer in other words, if it can.
+// Expresses a layer by other layers that compute the same. Many targets support an operation only
+// in some form: slices but no splits, or a soft-max of rows but not of pictures. Each visit handles
+// one kind of layer, and adds nothing if it knows no other form.
 class Rephraser : public LayerVisitor {
  public:
-  // The new layers go into `graph`. `hasComputedWeights`: folding won't make them constant.
-  // `isSecondTry`: no target takes what changes less, such as a slice of five axes.
+  // Adds the new layers to `graph`.
+  //
+  // `hasComputedWeights`: the layer's weights depend on an input of the network, so that constant
+  // folding can't make them constant.
+  //
+  // `isSecondTry`: no target supports the form that the first try gave, which changes as little as
+  // possible. Some visits have another one then, for example a slice of fewer axes.
   Rephraser(Graph& graph, bool hasComputedWeights, bool isSecondTry)
       : builder_(graph), hasComputedWeights_(hasComputedWeights), isSecondTry_(isSecondTry) {}
 
-  llvm::SmallVector<Tensor*, 1> results;  // one for each of the layer's, maybe in other extents
+  // A tensor for each result of the layer. It can have another shape with the same elements. Empty
+  // if the visit added nothing.
+  llvm::SmallVector<Tensor*, 1> results;
 
   void VisitLayer(const Layer&) override {}
   void VisitCastLayer(const CastLayer& layer) override;
@@ -22,7 +30,7 @@ class Rephraser : public LayerVisitor {
   void VisitRequantizeLayer(const RequantizeLayer& layer) override;
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override;
 
-  // RephraseAxes.cpp: what only moves elements
+  // Layers that only move elements, in RephraseAxes.cpp:
   void VisitConcatLayer(const ConcatLayer& layer) override;
   void VisitReverseLayer(const ReverseLayer& layer) override;
   void VisitSliceLayer(const SliceLayer& layer) override;
@@ -31,25 +39,29 @@ class Rephraser : public LayerVisitor {
   void VisitTransposeLayer(const TransposeLayer& layer) override;
   void VisitUnpackLayer(const UnpackLayer& layer) override;
 
-  // RephraseFullyConnected.cpp
+  // In RephraseFullyConnected.cpp:
   void VisitFullyConnectedLayer(const FullyConnectedLayer& layer) override;
 
-  // RephraseReductions.cpp
+  // In RephraseReductions.cpp:
   void VisitMeanLayer(const MeanLayer& layer) override;
   void VisitReduceMaxLayer(const ReduceMaxLayer& layer) override;
   void VisitSumLayer(const SumLayer& layer) override;
 
-  // RephraseResize.cpp
+  // In RephraseResize.cpp:
   void VisitResizeLayer(const ResizeLayer& layer) override;
 
  private:
   using Ints = llvm::SmallVector<int32_t, 4>;
 
-  static constexpr uint32_t kPictureRank = 4;  // all targets take as many axes
+  static constexpr uint32_t kPictureRank = 4;  // all targets support so many axes
 
+  // Creates a constant with these values.
   Tensor* MakeVector(llvm::ArrayRef<int32_t> values);
-  // Looks through the network's own reshapes, as these may have more axes than any target takes.
+  // Returns the operand in the shape `dims`. If the network itself has reshaped it before, reads
+  // the tensor before that reshape, since the shape in between can have more axes than any target
+  // supports.
   Tensor* ReadAs(Tensor* operand, const Dimensions& dims);
+  // Adds the result of the last new layer to `results`.
   void Finish(Layer* last) { results.push_back(last->GetOutput()); }
 
   void Slice(const Layer& layer, llvm::ArrayRef<int32_t> begin, llvm::ArrayRef<int32_t> steps,

@@ -9,6 +9,7 @@ bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target) {
 }
 
 bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target) {
+  // Every target converts the result of a depthwise convolution if its elements stay as wide.
   return CanConvertResult(layer, target) ||
          (layer.Is<DepthwiseConv2DLayer>() && GetDataTypeSize(layer.GetInput(0)->shape.type) ==
                                                   GetDataTypeSize(layer.GetOutput()->shape.type));

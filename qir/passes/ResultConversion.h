@@ -3,26 +3,30 @@
 #include "common/TargetId.h"
 #include "qir/GraphBuilder.h"
 
-// Layers that compute in one type and answer in another, and layers that only convert.
+// A layer may compute in one type and write its result in another. Or it leaves the conversion to a
+// layer behind it that does nothing else, such as a RequantizeLayer. These functions tell which
+// layers a target can run in the first form, and change one form into the other.
 
 namespace quiren::qir {
 
-// Whether the target's unit for this layer converts results on their way out.
+// Whether the target can convert the layer's result while it computes the layer, even to elements
+// of another size.
 bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target);
-// The same for the type that the result has.
+// Whether the target can convert the layer's result to the type that the result has now.
 bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target);
 
-// Lets the layer answer with `computed`, and a new layer convert that to what the result was.
+// Changes the type of the layer's result to `computedType`, and puts a new layer of class
+// Conversion behind it that converts the result to the type that it had.
 template <typename Conversion>
-void SplitOffConversion(Context& context, Layer& layer, const Shape& computed) {
+void SplitOffConversion(Context& context, Layer& layer, const Shape& computedType) {
   Tensor* result = layer.GetOutput();
   auto* conversion = GraphBuilder::After(context, layer).Create<Conversion>(result->shape, result);
-  result->shape = computed;
+  result->shape = computedType;
   result->ReplaceUsesExcept(conversion->GetOutput(), {conversion});
 }
 
-// Lets the layer that computes `result` answer with what `conversion`, its only reader, makes of
-// it, and erases that one.
+// Gives `result` the type that `conversion`, its only reader, converts it to, and erases the
+// conversion.
 void AbsorbConversion(Tensor& result, Layer& conversion);
 
 }  // namespace quiren::qir

@@ -3,23 +3,28 @@
 #include "qir/Rewrite.h"
 #include "qir/passes/Passes.h"
 
-// Networks often spell a normalisation out in small layers. Each pattern is recognised from its
-// last layer, by what the operands are computed from.
+// Networks often contain a function such as a layer normalisation as a group of simple layers. This
+// pass looks at each layer as the possible last one of such a group, a "pattern", and follows its
+// operands back to the layers that compute them.
 
 namespace quiren::qir {
 namespace {
 
+// Returns the layer that computes the tensor if it is a T, else nullptr.
 template <typename T>
 const T* GetProducer(const Tensor& tensor) {
   const Layer* producer = tensor.GetProducer();
   return producer ? producer->As<T>() : nullptr;
 }
 
-bool CanCompute(const Tensor& x) {
+// Whether the replacements below can be built for an input x: they need constants of its type that
+// are as long as its last axis.
+bool CanBuildReplacement(const Tensor& x) {
   return IsFloat(x.shape.type) && x.shape.type != DataType::BFloat16 && !x.shape.empty() &&
          x.shape.Back() != kDynamic;
 }
 
+// Returns the value of a constant with a single element, or std::nullopt for any other tensor.
 std::optional<float> GetScalar(const Tensor& tensor) {
   if (!HasSingleElement(tensor.shape)) return std::nullopt;
   if (const auto floats = GetConstantValues<float>(&tensor); !floats.empty()) return floats[0];
@@ -29,13 +34,15 @@ std::optional<float> GetScalar(const Tensor& tensor) {
 }
 
 bool ReducesLastAxis(const MeanLayer& mean) {
-  const auto axes = GetConstantValues<int32_t>(mean.GetInput(1));
+  constexpr uint32_t kAxes = 1;  // operand
+  const auto axes = GetConstantValues<int32_t>(mean.GetInput(kAxes));
   const int32_t rank = mean.GetInput(0)->shape.GetRank();
   return axes.size() == 1 && (axes[0] == -1 || axes[0] == rank - 1);
 }
 
-// Whether each window is one run of `length` elements in memory.
-bool AveragesRuns(const AvgPool2DLayer& pool, uint32_t length) {
+// Whether each window of the pool consists of `length` elements that follow each other in memory.
+// Some networks compute the mean over the last axis by a reshape and such a pool.
+bool AveragesConsecutiveElements(const AvgPool2DLayer& pool, uint32_t length) {
   const Dimensions& picture = pool.GetInput(0)->shape;
   const auto [width, height] = pool.filterShape;
   return picture.GetRank() == 4 && picture[Dimensions::C] == 1 && picture[Dimensions::W] == width &&
@@ -43,14 +50,17 @@ bool AveragesRuns(const AvgPool2DLayer& pool, uint32_t length) {
          (pool.stride.height == height || picture[Dimensions::H] == height);
 }
 
-// The tensor whose mean over the last dimension this is, or null.
+// The functions below take a tensor and tell from the layers that compute it whether it is a
+// certain term. If so, they return the operand of this term, else nullptr or std::nullopt.
+
+// For mean(x) over the last axis, returns x.
 Tensor* GetOperandOfMean(const Tensor& result) {
   Tensor* operand = nullptr;
   if (const auto* mean = GetProducer<MeanLayer>(result)) {
     if (ReducesLastAxis(*mean)) operand = mean->GetInput(0);
   } else if (const auto* pool = GetProducer<AvgPool2DLayer>(result)) {
     const auto* reshape = GetProducer<ReshapeLayer>(*pool->GetInput(0));
-    if (reshape && AveragesRuns(*pool, reshape->GetInput(0)->shape.Back())) {
+    if (reshape && AveragesConsecutiveElements(*pool, reshape->GetInput(0)->shape.Back())) {
       operand = reshape->GetInput(0);
     }
   }
@@ -60,7 +70,7 @@ Tensor* GetOperandOfMean(const Tensor& result) {
   return result.shape.dims() == expected ? operand : nullptr;
 }
 
-// x, when this is x less its mean, or null.
+// For x - mean(x), returns x.
 Tensor* GetCenteredOperand(const Tensor& difference) {
   const auto* sub = GetProducer<ElementWiseSubLayer>(difference);
   if (!sub || GetOperandOfMean(*sub->GetSecondInput()) != sub->GetFirstInput()) return nullptr;
@@ -73,18 +83,18 @@ bool IsSquareOf(const Tensor& result, const Tensor& x) {
   return mul && mul->GetInput(0) == &x && mul->GetInput(1) == &x;
 }
 
-// What is added to the mean of the squares, when this is their sum.
-std::optional<float> GetAddend(const Tensor& result, const Tensor& difference) {
+// For mean(difference²) + ε, returns ε.
+std::optional<float> GetEpsilonOfVariance(const Tensor& result, const Tensor& difference) {
   const auto* add = GetProducer<ElementWiseAddLayer>(result);
   if (!add) return std::nullopt;
-  for (uint32_t i : {0, 1}) {
+  for (uint32_t i : {0, 1}) {  // in either order
     const Tensor* squares = GetOperandOfMean(*add->GetInput(i));
     if (squares && IsSquareOf(*squares, difference)) return GetScalar(*add->GetInput(1 - i));
   }
   return std::nullopt;
 }
 
-// v, when this is 1 / sqrt(v), or null.
+// For 1 / sqrt(v), returns v.
 Tensor* GetOperandOfInverseRoot(const Tensor& result) {
   if (const auto* root = GetProducer<RSqrtLayer>(result)) return root->GetInput(0);
   const auto* div = GetProducer<ElementWiseDivLayer>(result);
@@ -92,33 +102,33 @@ Tensor* GetOperandOfInverseRoot(const Tensor& result) {
   return root && GetScalar(*div->GetFirstInput()) == 1.0f ? root->GetInput(0) : nullptr;
 }
 
-// What a pattern computes from.
+// The operands of a pattern that was recognised.
 struct Match {
-  Tensor* x = nullptr;  // null: the layers are others
+  Tensor* x = nullptr;  // nullptr if the layers don't form the pattern
   float epsilon = 0;
 };
 
-// (x - mean(x)) / sqrt(mean((x - mean(x))²) + ε) over the last dimension.
+// Recognises (x - mean(x)) / sqrt(mean((x - mean(x))²) + ε), with means over the last axis.
 Match MatchNormalization(const Layer& layer) {
   const auto* mul = layer.As<ElementWiseMulLayer>();
   if (!mul) return {};
-  for (uint32_t i : {0, 1}) {
+  for (uint32_t i : {0, 1}) {  // in either order
     const Tensor& difference = *mul->GetInput(i);
     Tensor* x = GetCenteredOperand(difference);
     const Tensor* variance = x ? GetOperandOfInverseRoot(*mul->GetInput(1 - i)) : nullptr;
-    const auto epsilon = variance ? GetAddend(*variance, difference) : std::nullopt;
+    const auto epsilon = variance ? GetEpsilonOfVariance(*variance, difference) : std::nullopt;
     if (epsilon >= 0.0f) return {x, *epsilon};
   }
   return {};
 }
 
-// tanh(log(x)).
+// Recognises tanh(log(x)).
 Match MatchLogTanh(const Layer& layer) {
   const auto* log = layer.Is<TanhLayer>() ? GetProducer<LogLayer>(*layer.GetInput(0)) : nullptr;
   return {log ? log->GetInput(0) : nullptr};
 }
 
-// One value for each element of the last dimension.
+// Creates a constant with `value` for each element along the last axis of x.
 Constant* MakeVector(Context& context, const Tensor& x, int32_t value) {
   return context.CreateFilledConstant({x.shape.type, {x.shape.Back()}}, value);
 }
@@ -127,14 +137,19 @@ void AddLayerNorm(GraphBuilder& builder, const Shape& result, const Match& match
   Context& context = builder.context;
   Tensor* gamma = MakeVector(context, *match.x, 1);
   Tensor* beta = MakeVector(context, *match.x, 0);
-  auto* layer = builder.Create<LayerNormLayer>(result, {match.x, gamma, beta}, -1, -1);
-  // The smallest half may stand for much less, and is as good as 0 to a variance.
-  if (match.epsilon <= (result.type == DataType::Float16 ? 0x1p-24f : 0)) return;
+  auto* layer = builder.Create<LayerNormLayer>(result, {match.x, gamma, beta},
+                                               /*beginNormAxis=*/-1, /*beginParamsAxis=*/-1);
+
+  // Few targets support an epsilon, so leave it out if it makes no difference. The smallest half
+  // above 0 doesn't, and may stand for an even smaller float of the original network.
+  constexpr float kSmallestHalf = 0x1p-24f;
+  if (match.epsilon <= (result.type == DataType::Float16 ? kSmallestHalf : 0)) return;
   layer->annotations.Set(context.InternString(kEpsilon),
                          context.CreateAnnotation(double{match.epsilon}));
 }
 
-// 1 - 2 / (x² + 1): also right where x² is infinite.
+// Computes tanh(log(x)) as 1 - 2 / (x² + 1). The form (x² - 1) / (x² + 1) would give NaN instead of
+// 1 if x² is infinite.
 void AddLogTanh(GraphBuilder& builder, const Shape& result, const Match& match) {
   Tensor* x = match.x;
   Tensor* one = MakeVector(builder.context, *x, 1);
@@ -145,17 +160,19 @@ void AddLogTanh(GraphBuilder& builder, const Shape& result, const Match& match) 
   builder.Create<ElementWiseSubLayer>(result, {one, quotient});
 }
 
+// `match` recognises a pattern by its last layer, `addReplacement` creates layers that compute the
+// same.
 constexpr struct {
-  Match (*find)(const Layer& last);
-  void (*rewrite)(GraphBuilder& builder, const Shape& result, const Match& match);
+  Match (*match)(const Layer& last);
+  void (*addReplacement)(GraphBuilder& builder, const Shape& result, const Match& match);
 } kPatterns[] = {
     {MatchNormalization, AddLayerNorm},
     {MatchLogTanh, AddLogTanh},
 };
 
-// The layers on the way from `x` to `last`, which comes first. Nothing when another layer reads
-// what one of them computes.
-llvm::SmallVector<Layer*, 10> CollectOwnLayers(const Tensor* x, Layer& last) {
+// Returns the layers that compute the result of `last` from `x`, beginning with `last`. Returns an
+// empty list if other layers need a result in between, so that the pattern can't be replaced.
+llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last) {
   llvm::SmallVector<Layer*, 10> layers{&last};
   for (size_t i = 0; i < layers.size(); ++i) {
     for (const InputLink& input : layers[i]->GetInputs()) {
@@ -177,17 +194,21 @@ bool RewritePatternPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& last = *position++;
     for (const auto& pattern : kPatterns) {
-      const Match match = pattern.find(last);
+      const Match match = pattern.match(last);
       Tensor* x = match.x;
-      if (!x || !CanCompute(*x) || x->shape.dims() != last.GetOutput()->shape.dims()) continue;
-      const auto layers = CollectOwnLayers(x, last);
+      if (!x || !CanBuildReplacement(*x)) continue;
+      const Shape& result = last.GetOutput()->shape;
+      if (x->shape.dims() != result.dims()) continue;
+      const auto layers = CollectPatternLayers(x, last);
       if (layers.empty()) continue;
+
       Graph candidate(graph.module);
       GraphBuilder builder(candidate);
-      pattern.rewrite(builder, last.GetOutput()->shape, match);
+      pattern.addReplacement(builder, result, match);
       if (!isSupported({layers.begin(), layers.end()}, candidate)) continue;
-      Tensor* result = candidate.back().GetOutput();
-      ReplaceLayerWith(last, candidate, result, /*copyAnnotations=*/false);
+
+      Tensor* newResult = candidate.back().GetOutput();
+      ReplaceLayerWith(last, candidate, newResult, /*copyAnnotations=*/false);
       for (Layer* layer : layers) graph.Erase(layer);
       break;
     }

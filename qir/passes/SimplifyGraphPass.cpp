@@ -1,10 +1,16 @@
 #include "qir/LayerQueries.h"
 #include "qir/Rewrite.h"
+#include "qir/passes/Int8Constant.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
 namespace {
 
+constexpr uint32_t kPaddings = 1;     // operand of a pad
+constexpr uint32_t kPermutation = 1;  // operand of a transpose
+constexpr uint32_t kStrides = 2;      // operand of a strided slice
+
+// Whether the windows of the pool are single elements, so that it changes nothing.
 bool IsUnitPool(const Layer& layer) {
   if (const auto* pool = layer.As<Pool2DBase>()) {
     return pool->filterShape == NNSize{1, 1} && pool->stride == NNSize{1, 1} &&
@@ -19,7 +25,8 @@ bool IsAllZero(llvm::ArrayRef<int32_t> values) {
   return !values.empty() && llvm::all_of(values, [](int32_t value) { return value == 0; });
 }
 
-// Extents that aren't 1 keep their order.
+// Whether a transpose leaves the elements in the same order in memory. It does if it only moves
+// axes of extent 1.
 bool KeepsElementOrder(llvm::ArrayRef<int32_t> permutation, const Dimensions& result) {
   int32_t last = -1;
   for (size_t i = 0; i < permutation.size(); ++i) {
@@ -37,17 +44,19 @@ bool IsIdentity(llvm::ArrayRef<int32_t> permutation) {
   return !permutation.empty();
 }
 
-bool ReversesAnAxis(llvm::ArrayRef<int32_t> strides, const Dimensions& result) {
+// Whether a strided slice reverses the elements along an axis, or may do so: `strides` is empty if
+// they aren't constant.
+bool MayReverseAnAxis(llvm::ArrayRef<int32_t> strides, const Dimensions& result) {
   for (size_t i = 0; i < strides.size(); ++i) {
     if (strides[i] < 0 && result[i] > 1) return true;
   }
   return strides.empty();
 }
 
-// Whether those that read the result may as well read operand 0.
+// Whether the result of the layer equals its operand 0, so that the layer isn't needed.
 bool CanBeSkipped(const Layer& layer) {
   const auto keepsType = [&] { return layer.GetInput(0)->shape == layer.GetOutput()->shape; };
-  // Two unknown extents compare as equal.
+  // Unknown extents compare as equal even if they will differ in an inference.
   const auto keepsStaticType = [&] { return keepsType() && !layer.GetOutput()->shape.IsDynamic(); };
   const auto operand = [&](uint32_t i) { return GetConstantValues<int32_t>(layer.GetInput(i)); };
   switch (layer.GetKind()) {
@@ -64,7 +73,7 @@ bool CanBeSkipped(const Layer& layer) {
     case LayerKind::SliceLayer:
       return keepsStaticType();
     case LayerKind::StridedSliceLayer:
-      return keepsStaticType() && !ReversesAnAxis(operand(2), layer.GetOutput()->shape);
+      return keepsStaticType() && !MayReverseAnAxis(operand(kStrides), layer.GetOutput()->shape);
     case LayerKind::AvgPool2DLayer:
     case LayerKind::MaxPool2DLayer:
     case LayerKind::MinPool2DLayer:
@@ -73,64 +82,71 @@ bool CanBeSkipped(const Layer& layer) {
     case LayerKind::MinPool3DLayer:
       return keepsType() && IsUnitPool(layer);
     case LayerKind::PadLayer:
-      return keepsType() && IsAllZero(operand(1));
+      return keepsType() && IsAllZero(operand(kPaddings));
     case LayerKind::TransposeLayer:
-      return keepsType() && IsIdentity(operand(1));
+      return keepsType() && IsIdentity(operand(kPermutation));
     default:
       return false;
   }
 }
 
-// The layer that computes operand 0, if nothing else reads it and it is a T.
+// Returns the layer that computes operand 0 if it is a T and no other layer reads its result, else
+// nullptr.
 template <typename T>
-const T* GetOwnProducer(const Layer& layer) {
+const T* GetExclusiveProducer(const Layer& layer) {
   const Tensor* tensor = layer.GetInput(0);
   const Layer* producer = tensor->GetProducer();
   return producer && tensor->HasSingleUse() ? producer->As<T>() : nullptr;
 }
 
-// The tensor that holds what the layer would make, or null.
-Tensor* FindSameData(Layer& layer) {
+// Returns an existing tensor that equals the result of the layer, or nullptr if there is none.
+Tensor* FindEqualTensor(Layer& layer) {
   if (CanBeSkipped(layer)) return layer.GetInput(0);
+
+  // Two requantisations cancel each other out if the second leads back to the first type, and the
+  // type in between could hold all numbers.
   const auto* first =
-      layer.Is<RequantizeLayer>() ? GetOwnProducer<RequantizeLayer>(layer) : nullptr;
+      layer.Is<RequantizeLayer>() ? GetExclusiveProducer<RequantizeLayer>(layer) : nullptr;
   const Shape& result = layer.GetOutput()->shape;
   const bool cancelOut = first && first->GetInput(0)->shape == result &&
                          IsWithinRange(result, first->GetOutput()->shape);
   return cancelOut ? first->GetInput(0) : nullptr;
 }
 
+// Replaces layers by simpler ones, if the support query allows it. Only VisitSoftMaxLayer replaces
+// a layer without asking.
 class SimplifyGraphRewriter : public LayerRewriter {
  public:
   SimplifyGraphRewriter(Module& module, const SupportQuery& isSupported)
       : LayerRewriter(module.context), module_(module), isSupported_(isSupported) {}
 
-  // Whether the only reader of a reshape's result can reshape its input instead.
+  // Whether the layer is a reshape that isn't needed, because its only reader is another reshape
+  // that can read its input instead.
   bool IsReshapedAgain(const Layer& layer) const {
     if (!layer.Is<ReshapeLayer>() || !layer.GetOutput()->HasSingleUse()) return false;
     const Layer& next = *layer.GetOutput()->uses.begin()->user;
     Graph candidate(module_);
     return next.Is<ReshapeLayer>() &&
-           MakeIfTaken<ReshapeLayer>({&layer, &next}, layer.GetInput(0), candidate);
+           CreateIfSupported<ReshapeLayer>({&layer, &next}, layer.GetInput(0), candidate);
   }
 
   void VisitQuantizeLayer(const QuantizeLayer& layer) override {
-    const auto* dequantize = GetOwnProducer<DequantizeLayer>(layer);
+    const auto* dequantize = GetExclusiveProducer<DequantizeLayer>(layer);
     if (!dequantize) return;
-    ReplaceIfTaken<RequantizeLayer>({dequantize, &layer}, dequantize->GetInput(0));
+    ReplaceIfSupported<RequantizeLayer>({dequantize, &layer}, dequantize->GetInput(0));
   }
 
   void VisitTransposeLayer(const TransposeLayer& layer) override {
     const Shape& result = layer.GetOutput()->shape;
     if (result.IsDynamic() ||
-        !KeepsElementOrder(GetConstantValues<int32_t>(layer.GetInput(1)), result)) {
+        !KeepsElementOrder(GetConstantValues<int32_t>(layer.GetInput(kPermutation)), result)) {
       return;
     }
-    ReplaceIfTaken<ReshapeLayer>({&layer}, layer.GetInput(0));
+    ReplaceIfSupported<ReshapeLayer>({&layer}, layer.GetInput(0));
   }
 
-  // When the network wants UInt8 anyway, the soft-max works in it, and the conversion of its result
-  // cancels out.
+  // Lets an Int8 soft-max compute in UInt8 if its result is converted to UInt8 for an output of the
+  // network. The conversion of the result back to Int8 and the one to UInt8 then cancel out.
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override {
     Tensor* input = layer.GetInput(0);
     const Tensor* output = layer.GetOutput();
@@ -140,6 +156,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
         requantize->GetOutput()->shape.type != DataType::UInt8Asymmetric) {
       return;
     }
+
     GraphBuilder builder = GetBuilder();
     auto* toUInt8 = builder.Create<RequantizeLayer>(ToUInt8(input->shape), input);
     auto* softMax = builder.Create<SoftMaxLayer>(ToUInt8(output->shape), toUInt8->GetOutput(),
@@ -148,22 +165,27 @@ class SimplifyGraphRewriter : public LayerRewriter {
   }
 
  private:
-  // One layer for several.
+  // Creates in `candidate` a layer of class T that computes the same from `input` as the chain
+  // `layers`. Returns whether it may replace them.
   template <typename T>
-  bool MakeIfTaken(std::initializer_list<const Layer*> layers, Tensor* input,
-                   Graph& candidate) const {
-    GraphBuilder(candidate).Create<T>((*std::prev(layers.end()))->GetOutput()->shape, input);
+  bool CreateIfSupported(std::initializer_list<const Layer*> layers, Tensor* input,
+                         Graph& candidate) const {
+    const Layer& last = **std::prev(layers.end());
+    GraphBuilder(candidate).Create<T>(last.GetOutput()->shape, input);
     return !isSupported_ || isSupported_(layers, candidate);
   }
+
+  // Replaces the layer that is visited, the last of `layers`, by a layer of class T that reads
+  // `input`, if it may. The other layers stay, and are erased later if nothing reads them.
   template <typename T>
-  void ReplaceIfTaken(std::initializer_list<const Layer*> layers, Tensor* input) {
+  void ReplaceIfSupported(std::initializer_list<const Layer*> layers, Tensor* input) {
     Graph candidate(module_);
-    if (!MakeIfTaken<T>(layers, input, candidate)) return;
+    if (!CreateIfSupported<T>(layers, input, candidate)) return;
     expansion->layers.SpliceAll(expansion->layers.end(), candidate);
   }
   GraphBuilder GetBuilder() { return GraphBuilder(context, expansion->layers); }
   Shape ToUInt8(const Shape& shape) {
-    return {DataType::UInt8Asymmetric, shape, ShiftZeroPoints(shape.quant, context, 128)};
+    return {DataType::UInt8Asymmetric, shape, ShiftZeroPoints(shape.quant, context, kUInt8Offset)};
   }
 
   Module& module_;
@@ -176,10 +198,12 @@ bool SimplifyGraphPass::Run(Graph& graph) {
   SimplifyGraphRewriter rewriter(graph.module, isSupported);
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
-    Tensor* same = layer.HasSingleOutput() ? FindSameData(layer) : nullptr;
-    if (rewriter.IsReshapedAgain(layer)) same = layer.GetInput(0);
-    if (same && !HasResizeParameter(layer)) {
-      layer.GetOutput()->ReplaceAllUsesWith(same);
+    Tensor* replacement = layer.HasSingleOutput() ? FindEqualTensor(layer) : nullptr;
+    if (rewriter.IsReshapedAgain(layer)) replacement = layer.GetInput(0);
+
+    // A resize with this parameter computes only a part of a picture, so it does change something.
+    if (replacement && !HasResizeParameter(layer)) {
+      layer.GetOutput()->ReplaceAllUsesWith(replacement);
     } else {
       Expansion expansion = ExpandLayerRecursively(rewriter, layer);
       if (!ReplaceLayerWith(layer, expansion.layers, expansion.results,

@@ -4,65 +4,84 @@
 namespace quiren::qir {
 namespace {
 
-// Whether the layer computes each element of its result from the element at the same place of
-// `input`, one of its operands, and from nothing else that depends on the place. It must go on to
-// do so when its data has `rank` axes: a scalar with more of them would give the result its rank,
-// and accelerators take no more than four.
-bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t rank) {
-  if (!layer.HasSingleOutput() || (rank > 4 && input.shape.GetRank() <= 4)) return false;
+constexpr uint32_t kMaxAcceleratorRank = 4;
+
+// Whether the layer computes each element of its result only from the element of `input` at the
+// same position, and from scalars. It then doesn't matter in which shape and order it gets the
+// elements.
+//
+// `newRank` is the rank that `input` will have if the layer changes places with the memory
+// operation before it. It must not exceed what accelerators support, unless the present rank does
+// so already. Nor may a scalar have more axes, because the result would get them, too.
+bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t newRank) {
+  if (!layer.HasSingleOutput() ||
+      (newRank > kMaxAcceleratorRank && input.shape.GetRank() <= kMaxAcceleratorRank)) {
+    return false;
+  }
   const auto isScalar = [&](const Tensor* operand) {
-    return HasSingleElement(operand->shape) && operand->shape.GetRank() <= rank;
+    return HasSingleElement(operand->shape) && operand->shape.GetRank() <= newRank;
   };
   const Tensor& result = *layer.GetOutput();
+
   if (const auto* binary = layer.As<ElementWiseBase>()) {
     const Tensor* first = binary->GetFirstInput();
-    return isScalar(first == &input ? binary->GetSecondInput() : first) &&
-           result.shape.dims() == input.shape.dims();
+    const Tensor* other = first == &input ? binary->GetSecondInput() : first;
+    return isScalar(other) && result.shape.dims() == input.shape.dims();
   }
+
   if (layer.GetInput(0) != &input) return false;
   if (layer.Is<PReluLayer>() ||
       (layer.Is<ChannelWiseBase>() && !layer.Is<ChannelWiseMulAddLayer>())) {
-    return isScalar(layer.GetInput(1));
+    const Tensor* channelValues = layer.GetInput(1);
+    return isScalar(channelValues);
   }
   if (layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer>()) {
+    // Scales for each channel belong to positions along the last axis.
     return !input.shape.IsPerChannelQuantized() && !result.shape.IsPerChannelQuantized();
   }
   return layer.Is<ActivationBase, UnaryMathBase, CastLayer>() &&
          !layer.Is<EluLayer, SoftMaxLayer, LogSoftMaxLayer>();
 }
 
-void SetElementType(Shape& shape, const Shape& other) {
-  shape.type = other.type;
-  shape.quant = other.quant;
+void CopyElementType(Shape& shape, const Shape& source) {
+  shape.type = source.type;
+  shape.quant = source.quant;
 }
 
-// Whether the same can be done in the other order, where each gets other extents or elements.
+// Asks whether targets support `memoryOp` and its user in the opposite order, in which the user has
+// other extents and the memory operation may have other element types. `use` is the user's operand
+// that reads the memory operation.
 bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const InputLink& use) {
   if (!isSupported) return true;
-  Context scratch;  // the graph's would keep the memory of every question
+  // A context frees its memory only as a whole, so the graph's would grow with every question.
+  Context scratch;
   Graph candidate(scratch.GetModule());
   GraphBuilder builder(candidate);
   Layer* user = builder.Insert(builder.context.Clone(*use.user));
-  Layer* moved = builder.Insert(builder.context.Clone(memoryOp));
-  user->SetInput(&use - use.user->GetInputs().data(), memoryOp.GetInput(0));
+  Layer* movedOp = builder.Insert(builder.context.Clone(memoryOp));
+
+  const size_t operand = &use - use.user->GetInputs().data();
+  user->SetInput(operand, memoryOp.GetInput(0));
   user->GetOutput()->shape.SetDimensions(memoryOp.GetInput(0)->shape);
-  moved->SetInput(0, user->GetOutput());
-  SetElementType(moved->GetOutput()->shape, user->GetOutput()->shape);
+  movedOp->SetInput(0, user->GetOutput());
+  CopyElementType(movedOp->GetOutput()->shape, user->GetOutput()->shape);
   return isSupported({&memoryOp, use.user}, candidate);
 }
 
-// Lets `user`, the only reader of `memoryOp`, work on what that one reads, and `memoryOp` on its
-// result.
+// Turns input -> memoryOp -> user into input -> user -> memoryOp. `user` is the only layer that
+// reads the memory operation, by its operand `use`.
 void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
-  Tensor* moved = memoryOp.GetOutput();
-  Tensor* computed = user.GetOutput();
   Tensor* input = memoryOp.GetInput(0);
-  SetElementType(moved->shape, computed->shape);
-  computed->shape.SetDimensions(input->shape);
+  Tensor* movedResult = memoryOp.GetOutput();
+  Tensor* userResult = user.GetOutput();
+  CopyElementType(movedResult->shape, userResult->shape);
+  userResult->shape.SetDimensions(input->shape);
+
   use.Set(input);
-  computed->ReplaceAllUsesWith(moved);
-  memoryOp.SetInput(0, computed);
-  // Not the other way round: the user may read something that is computed between the two.
+  userResult->ReplaceAllUsesWith(movedResult);
+  memoryOp.SetInput(0, userResult);
+  // The memory operation moves, not the user, which may have operands that are computed between the
+  // two.
   LayerList& list = *user.GetOwner();
   list.MoveBefore(++PositionOf(&user), *memoryOp.GetOwner(), &memoryOp);
 }
@@ -78,6 +97,7 @@ bool SinkMemoryOpPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (IsMemoryOp(layer)) memoryOps.push_back(&layer);
   }
+  // From the last to the first, each sinks as far as it can.
   while (!memoryOps.empty()) {
     Layer& memoryOp = *memoryOps.back();
     const Tensor& result = *memoryOp.GetOutput();

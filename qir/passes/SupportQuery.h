@@ -9,12 +9,15 @@ namespace quiren::qir {
 class Graph;
 class Layer;
 
-// Whether these layers may give way to others. Passes ask before they put layers of another kind or
-// type into a network; the compiler binds it to its targets. That some target takes the new layers
-// isn't enough: the processor takes nearly all, and what an accelerator computed would move there.
+// Says whether a pass may replace the layers `replaced` by those of `replacement`. Passes ask
+// before they put layers of another kind or type into a network. The compiler and the backends
+// implement the query, since only they know what the targets support.
 //
-// A question leaves a trace: it makes tensors, so that those made later have higher ids, which are
-// part of the stored network.
+// The compiler's query returns false if work would move from an accelerator to the CPU. It isn't
+// enough that some target supports the new layers, because the CPU supports nearly all layers.
+//
+// Asking changes the stored network slightly: each question creates tensors, so that tensors
+// created later have higher ids, and these ids are stored.
 using SupportQuery =
     std::function<bool(llvm::ArrayRef<const Layer*> replaced, const Graph& replacement)>;
 

@@ -13,9 +13,9 @@ std::span<const uint8_t> BinaryReader::ReadBytes(uint64_t size) {
   return bytes;
 }
 
-uint64_t BinaryReader::ReadCount(size_t smallestElement) {
+uint64_t BinaryReader::ReadCount(size_t minElementSize) {
   const uint64_t count = Read64();
-  if (count <= rest_.size() / smallestElement) return count;
+  if (count <= rest_.size() / minElementSize) return count;
   Fail();
   return 0;
 }

@@ -11,12 +11,17 @@
 
 namespace quiren {
 
-// Reads back what BlockStreamWriter wrote. The bytes may be anything: a value that would need more
-// than are left ends the reading before anything is allocated for it, and what was not read stays
-// as it was. Lengths of blocks are skipped, as values are read in their fixed order.
+// Reads values that BlockStreamWriter wrote.
+//
+// The bytes may be damaged. If a value needs more bytes than are left, the reader stops before it
+// allocates memory for it. Values that haven't been read by then keep their contents.
+//
+// The lengths of blocks aren't used, since the type of a value tells what follows.
 class BinaryReader {
  public:
-  // Called with each value that has been read; elements and the outermost value have no name.
+  // A hook is called after each value that was read. `name` is that of a record's field, and empty
+  // for elements of a list and for the outermost value. It returns whether the value is valid, and
+  // whether to read on.
   struct HookAnswer {
     bool valid;
     bool goOn;
@@ -26,19 +31,20 @@ class BinaryReader {
   explicit BinaryReader(std::span<const uint8_t> bytes, FieldHook hook = nullptr)
       : rest_(bytes), hook_(std::move(hook)) {}
 
-  // False once the bytes ran out or the hook refused a value.
+  // Returns false after the bytes ran out or the hook refused a value.
   bool valid() const { return valid_; }
+  // Returns the bytes that haven't been read.
   std::span<const uint8_t> rest() const { return rest_; }
 
-  // Into a value that is still as its constructor left it. A span of bytes is not copied: it leads
-  // into the bytes that are read.
+  // Reads into `value`, which must be as its constructor left it. A span of bytes isn't copied, but
+  // refers to the reader's bytes.
   template <typename T>
   void Read(T& value) {
     ReadField({}, value);
   }
 
-  // The pieces, for what no single type describes.
-  void SkipFieldHeader() { Read32(); }
+  // These read the parts of a value that isn't described by a single type.
+  void SkipFieldHeader() { Read32(); }  // the length of a block
   uint8_t Read8() { return ReadRaw<uint8_t>(); }
   uint16_t Read16() { return ReadRaw<uint16_t>(); }
   uint32_t Read32() { return ReadRaw<uint32_t>(); }
@@ -54,8 +60,9 @@ class BinaryReader {
     }
     return value;
   }
-  // A count of elements that take so many bytes at least; 0 when there can't be as many.
-  uint64_t ReadCount(size_t smallestElement);
+  // Reads the number of elements in a list, each of which takes at least `minElementSize` bytes.
+  // Fails and returns 0 if the bytes that are left can't hold so many.
+  uint64_t ReadCount(size_t minElementSize);
 
   template <typename T>
   void ReadField(std::string_view name, T& value);
@@ -67,7 +74,7 @@ class BinaryReader {
   std::span<const uint8_t> rest_;
   FieldHook hook_;
   bool valid_ = true;
-  bool stopped_ = false;
+  bool stopped_ = false;  // nothing more is read, because of an error or of the hook
 };
 
 template <typename T>
@@ -80,7 +87,7 @@ void BinaryReader::ReadField(std::string_view name, T& value) {
 
 template <typename T>
 void BinaryReader::ReadPayload(T& value) {
-  constexpr size_t kSmallestBlock = sizeof(uint32_t);
+  constexpr size_t kMinBlockSize = sizeof(uint32_t);  // the length
   if constexpr (stored::Converted<T>) {
     stored::StoredAs<T> record;
     ReadPayload(record);
@@ -90,18 +97,18 @@ void BinaryReader::ReadPayload(T& value) {
   } else if constexpr (stored::Number<T>) {
     value = ReadRaw<T>();
   } else if constexpr (stored::Record<T>) {
-    std::string_view names = T::kStoredNames;
-    const auto next = [&names] {
+    std::string_view names = T::kStoredNames;  // such as "x, y"
+    const auto takeName = [&names] {
       const std::string_view name = names.substr(0, names.find(','));
       names.remove_prefix(std::min(names.size(), name.size() + std::strlen(", ")));
       return name;
     };
-    std::apply([&](auto&... field) { (ReadField(next(), field), ...); }, value.StoredFields());
+    std::apply([&](auto&... field) { (ReadField(takeName(), field), ...); }, value.StoredFields());
   } else if constexpr (stored::OwningPointer<T>) {
     value = std::make_unique<typename T::element_type>();
     ReadField({}, *value);
   } else if constexpr (stored::Map<T>) {
-    for (uint64_t i = ReadCount(2 * kSmallestBlock); i > 0 && !stopped_; --i) {
+    for (uint64_t i = ReadCount(2 * kMinBlockSize); i > 0 && !stopped_; --i) {
       typename T::key_type key{};
       typename T::mapped_type mapped{};
       ReadField({}, key);
@@ -116,14 +123,14 @@ void BinaryReader::ReadPayload(T& value) {
     if (!bytes.empty()) std::memcpy(value.data(), bytes.data(), bytes.size());
   } else {
     static_assert(stored::Sequence<T>, "give the type a QUIREN_STORED line");
-    // Grows with what is really there: a large count alone allocates nothing.
-    for (uint64_t i = ReadCount(kSmallestBlock); i > 0 && !stopped_; --i) {
+    // The list grows element by element, so that a damaged count can't allocate much memory.
+    for (uint64_t i = ReadCount(kMinBlockSize); i > 0 && !stopped_; --i) {
       ReadField({}, value.emplace_back());
     }
   }
 }
 
-// The value that ToBytes made the bytes of, or nothing when they don't hold one.
+// Returns the value that ToBytes stored, or std::nullopt if the bytes don't hold a value of type T.
 template <typename T>
 std::optional<T> FromBytes(std::span<const uint8_t> bytes) {
   BinaryReader reader(bytes);

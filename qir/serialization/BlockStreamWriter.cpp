@@ -7,7 +7,7 @@
 namespace quiren {
 
 void BlockStreamWriter::BeginBlock() {
-  WriteU32(0);
+  WriteU32(0);  // the length, which EndBlock fills in
   openBlocks_.push_back(size_);
 }
 
@@ -16,7 +16,7 @@ void BlockStreamWriter::EndBlock() {
   const size_t length = size_ - openBlocks_.back();
   openBlocks_.pop_back();
   if (!out_) return;
-  // Readers skip the length, so that one that wraps at 4 GiB loses nothing.
+  // A block of 4 GiB or more gets a wrong length. That does no harm, because readers skip it.
   const auto stored = static_cast<uint32_t>(length);
   std::memcpy(out_->data() + out_->size() - length - sizeof(stored), &stored, sizeof(stored));
 }

@@ -12,14 +12,16 @@ class BlockStreamWriter {
  public:
   explicit BlockStreamWriter(std::vector<uint8_t>& out) : out_(&out) {}
 
-  // Writes nothing and only counts, see size().
+  // Creates a writer that only counts the bytes, see size().
   BlockStreamWriter() = default;
 
-  // The value's type decides how wide it is stored: pass fields, not expressions.
+  // Writes a value as a block. A number is stored as wide as its type: pass a field of a record,
+  // and not an expression, which can have a wider type.
   template <typename T>
   void Write(const T& value);
 
-  // The pieces, for what no single type describes. Blocks nest.
+  // These write the parts of a value that isn't described by a single type. Blocks can contain
+  // blocks.
   void BeginBlock();
   void EndBlock();
   void WriteU8(uint8_t value) { WriteBytes(&value, sizeof(value)); }
@@ -35,9 +37,9 @@ class BlockStreamWriter {
   template <typename T>
   void WritePayload(const T& value);
 
-  std::vector<uint8_t>* out_ = nullptr;
+  std::vector<uint8_t>* out_ = nullptr;  // nullptr to count only
   size_t size_ = 0;
-  std::vector<size_t> openBlocks_;
+  std::vector<size_t> openBlocks_;  // where the contents of each block begin, the innermost last
 };
 
 template <typename T>
@@ -74,13 +76,13 @@ void BlockStreamWriter::WritePayload(const T& value) {
   }
 }
 
-// The bytes of one value alone, the payload of a section for example.
+// Returns the stored form of a single value, for example for a section. FromBytes reads it.
 template <typename T>
 std::vector<uint8_t> ToBytes(const T& value) {
   BlockStreamWriter counter;
   counter.Write(value);
   std::vector<uint8_t> bytes;
-  bytes.reserve(counter.size());  // some sections have many megabytes
+  bytes.reserve(counter.size());  // some values have many megabytes, which shouldn't be moved
   BlockStreamWriter(bytes).Write(value);
   return bytes;
 }

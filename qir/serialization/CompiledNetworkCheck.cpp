@@ -10,49 +10,57 @@
 namespace quiren::dla {
 namespace {
 
-// Memory managers round the sizes up and add them.
+// Whether the sizes of all buffers add up to less than 2^63 bytes. Memory managers round the sizes
+// up and add them, which must not overflow.
 bool CheckSizes(const std::vector<BufferRecord>& buffers) {
   uint64_t total = 0;
   for (const BufferRecord& buffer : buffers) total = llvm::SaturatingAdd(total, buffer.targetSize);
   return std::in_range<int64_t>(total);
 }
 
+// `isAlone`: there is no other object in the buffer.
 bool CheckObject(const MemoryObject& object, const MemoryMap& map, bool isAlone) {
   if (GetBaseTypeName(object.objDataType).empty()) return false;
   if (GetBaseTypeName(object.objRawDataType).empty()) return false;
   const BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
-  const bool isOpen = object.objGraphDimensions.IsDynamic();
+  const bool isDynamic = object.objGraphDimensions.IsDynamic();
   const bool isOperand =
       buffer.bufferType == BufferType::kInput || buffer.bufferType == BufferType::kOutput;
-  // A buffer grows with an open shape, and other memory takes the place of an input's or output's:
-  // nothing else may lie there.
-  if ((isOpen || isOperand) && !(isAlone && object.offsetInBuffer == 0)) return false;
-  if (isOpen) return !buffer.HoldsStaticData();
-  // In on-chip memory the buffer record doesn't tell how much there is.
+
+  // Some objects must have a buffer of their own: those with unknown extents, because the runtime
+  // enlarges the buffer in an inference, and inputs and outputs, because the runtime can put the
+  // caller's memory in place of the buffer.
+  if ((isDynamic || isOperand) && !(isAlone && object.offsetInBuffer == 0)) return false;
+  if (isDynamic) return !buffer.HoldsStaticData();
+
+  // The record of a buffer on the chip doesn't tell how much memory there is.
   return buffer.memoryAffinity != MemoryAffinity::kDram || map.HasRoom(object, object.objSize);
 }
 
+// Checks objects and buffers, and sorts the objects.
 bool CheckMemoryMap(MemoryMap& map) {
   auto& objects = map.mObjectMap;
   if (!std::ranges::is_sorted(objects, {}, &MemoryObject::objId)) {
     std::ranges::stable_sort(objects, {}, &MemoryObject::objId);
   }
   if (std::ranges::adjacent_find(objects, {}, &MemoryObject::objId) != objects.end()) return false;
-  std::vector<uint32_t> counts(map.mBufferMap.size());  // of the objects in each buffer
+
+  std::vector<uint32_t> objectsInBuffer(map.mBufferMap.size());
   for (const MemoryObject& object : objects) {
-    if (object.bufferIdx >= counts.size()) return false;
-    ++counts[object.bufferIdx];
+    if (object.bufferIdx >= objectsInBuffer.size()) return false;
+    ++objectsInBuffer[object.bufferIdx];
   }
   return CheckSizes(map.mBufferMap) && std::ranges::all_of(objects, [&](const auto& object) {
-           return CheckObject(object, map, counts[object.bufferIdx] == 1);
+           return CheckObject(object, map, objectsInBuffer[object.bufferIdx] == 1);
          });
 }
 
+// Whether the binding changes only words within the code, and shifts by less than a word.
 bool CheckBinding(const Binding& binding, const MemoryMap& map, uint64_t codeSize) {
   const BindingAttrs attrs = binding.mAttrs;
-  return attrs.SizeCode() <= 3 && binding.End() <= codeSize && map.FindObject(binding.mObjId) &&
-         attrs.Shift() < 64 && attrs.SourceLowBit() < 64 && attrs.SourceWidth() <= 64 &&
-         attrs.TargetLowBit() < 64 && attrs.TargetWidth() <= 64;
+  return attrs.SizeCode() <= Binding::k64Bits && binding.End() <= codeSize &&
+         map.FindObject(binding.mObjId) && attrs.Shift() < 64 && attrs.SourceLowBit() < 64 &&
+         attrs.SourceWidth() <= 64 && attrs.TargetLowBit() < 64 && attrs.TargetWidth() <= 64;
 }
 
 bool CheckCode(const CompiledResult& result) {
@@ -78,11 +86,12 @@ bool CheckStaticData(const CompiledResult& result) {
   });
 }
 
-// Whether there is such an object, and nothing written to it changes code.
+// Whether the object exists and isn't code, which the caller or another result could overwrite.
 bool IsData(uint64_t id, const MemoryMap& map) {
   return map.FindObject(id) && map.GetBufferOfObject(id).bufferType != BufferType::kCode;
 }
 
+// Checks the inputs or outputs of the result with this position in its graph.
 bool CheckOperands(const IOOpndMap& operands, const MemoryMap& map, uint32_t position) {
   return std::ranges::all_of(operands, [&](const auto& operand) {
     return std::ranges::all_of(operand.second, [&](const IOEntry& entry) {
@@ -91,6 +100,7 @@ bool CheckOperands(const IOOpndMap& operands, const MemoryMap& map, uint32_t pos
   });
 }
 
+// Checks the inputs or outputs of a whole graph.
 bool CheckGraphOperands(const IOMapData& operands, const CompiledGraph& graph) {
   const auto& results = graph.mCompiledResults;
   return std::ranges::all_of(operands.mData, [&results](const std::vector<IOEntry>& entries) {
@@ -102,22 +112,26 @@ bool CheckGraphOperands(const IOMapData& operands, const CompiledGraph& graph) {
   });
 }
 
-// Whether devices can bring the object from one result to another: it has a buffer for that, or its
-// place on the chip is the same for all.
-bool CanBeHandedOn(uint64_t id, BufferType type, const MemoryMap& map) {
+// Whether a tensor can pass between two results by way of this object. The object must have a
+// buffer of `type`, input or output, which the runtime can copy. Or it lies in the on-chip memory
+// that all results share.
+bool CanBePassedOn(uint64_t id, BufferType type, const MemoryMap& map) {
   const BufferRecord& buffer = map.GetBufferOfObject(id);
   return buffer.bufferType == type || buffer.IsSharedOnChip();
 }
 
-// What one result reads from another must have been written when its turn comes, by that one alone.
-// It can be read where it was written: the shapes of both are open or neither's is, and nobody else
-// writes there.
+// Checks the tensors that pass from one result to others. Each must be written by exactly one
+// result, and before another reads it. The reader may work in the buffer in which the writer has
+// put the tensor. So both must agree whether the extents are unknown, and the reader can't receive
+// two tensors in one object.
 bool CheckTransitLinks(const CompiledGraph& graph) {
-  std::map<uint64_t, bool> written;              // by link, whether the shape is open
-  std::set<std::pair<uint32_t, uint64_t>> read;  // by result and object
+  // The links that have been written so far. The value tells whether the extents are unknown.
+  std::map<uint64_t, bool> written;
+  // The objects that have been read, each behind the position of its result.
+  std::set<std::pair<uint32_t, uint64_t>> read;
   for (const auto& result : graph.mCompiledResults) {
     const MemoryMap& map = result->mMemoryMap;
-    const auto isOpen = [&map](const IOEntry& entry) {
+    const auto isDynamic = [&map](const IOEntry& entry) {
       return map.GetObject(entry.mId).objGraphDimensions.IsDynamic();
     };
     for (const auto& [link, entries] : result->mIOOpndToTensorMap.mInputMap) {
@@ -125,8 +139,8 @@ bool CheckTransitLinks(const CompiledGraph& graph) {
       for (const IOEntry& entry : entries) {
         if (entry.IsUnread()) continue;
         const auto writer = written.find(link);
-        if (writer == written.end() || writer->second != isOpen(entry) ||
-            !CanBeHandedOn(entry.mId, BufferType::kInput, map) ||
+        if (writer == written.end() || writer->second != isDynamic(entry) ||
+            !CanBePassedOn(entry.mId, BufferType::kInput, map) ||
             !read.emplace(entry.mCompiledResultIdx, entry.mId).second) {
           return false;
         }
@@ -135,13 +149,16 @@ bool CheckTransitLinks(const CompiledGraph& graph) {
     for (const auto& [link, entries] : result->mIOOpndToTensorMap.mOutputMap) {
       if (!IsTransitLink(link) || entries.empty()) continue;
       const IOEntry& entry = entries.front();
-      if (entry.IsUnread() || !CanBeHandedOn(entry.mId, BufferType::kOutput, map) ||
-          !written.emplace(link, isOpen(entry)).second) {
+      if (entry.IsUnread() || !CanBePassedOn(entry.mId, BufferType::kOutput, map) ||
+          !written.emplace(link, isDynamic(entry)).second) {
         return false;
       }
     }
   }
-  // A caller would copy as much as the reader's own buffer holds. The writer's may be smaller.
+
+  // An object that is read from another result can't be an input or output of the network as well.
+  // The runtime would copy as much as the reader's buffer holds, while the tensor may lie in the
+  // writer's buffer, which can be smaller.
   for (const IOMapData* operands : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
     for (const std::vector<IOEntry>& entries : operands->mData) {
       for (const IOEntry& entry : entries) {
@@ -152,8 +169,9 @@ bool CheckTransitLinks(const CompiledGraph& graph) {
   return true;
 }
 
-// Without the flag nobody would make room for the shape that an inference brings.
-bool TellsOpenShapes(const CompiledResult& result) {
+// Whether a result with unknown extents has the flag for that. Without it, the runtime wouldn't
+// enlarge the buffers to the extents of an inference.
+bool HasDynamicShapeFlagIfNeeded(const CompiledResult& result) {
   return result.HasDynamicShape() ||
          std::ranges::none_of(result.mMemoryMap.mObjectMap, [](const MemoryObject& object) {
            return object.objGraphDimensions.IsDynamic();
@@ -164,8 +182,9 @@ bool CheckGraph(CompiledGraph& graph) {
   for (uint32_t i = 0; i < graph.mCompiledResults.size(); ++i) {
     CompiledResult& result = *graph.mCompiledResults[i];
     const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
-    if (!CheckMemoryMap(result.mMemoryMap) || !TellsOpenShapes(result) || !CheckCode(result) ||
-        !CheckStaticData(result) || !CheckOperands(inputs, result.mMemoryMap, i) ||
+    if (!CheckMemoryMap(result.mMemoryMap) || !HasDynamicShapeFlagIfNeeded(result) ||
+        !CheckCode(result) || !CheckStaticData(result) ||
+        !CheckOperands(inputs, result.mMemoryMap, i) ||
         !CheckOperands(outputs, result.mMemoryMap, i)) {
       return false;
     }

@@ -4,8 +4,11 @@
 
 namespace quiren::dla {
 
-// Whether a network that was just read can be loaded and run without reaching past a buffer or for
-// an object that isn't there. Sorts the objects of its memory maps where they aren't.
+// Checks a network that was read from bytes that anybody may have written. Returns false if devices
+// would access memory outside a buffer, or an object that doesn't exist, when they load or run it.
+// Code behind the loader relies on this and doesn't check again.
+//
+// Sorts the objects of the memory maps by their ids, if they aren't.
 bool CheckLoadedNetwork(CompiledNetwork& network);
 
 }  // namespace quiren::dla

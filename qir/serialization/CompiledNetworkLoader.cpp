@@ -11,8 +11,10 @@ namespace {
 using dla::CompiledNetwork;
 using dla::NetworkHeader;
 
+// Whether the bytes begin like a network of the supported version. Logs the reason if not.
 bool HasSupportedHeader(std::span<const uint8_t> bytes) {
   CompiledNetwork network;
+  // Reads no further than the field `mHeader`.
   BinaryReader reader(bytes, [](std::string_view name, const void*) {
     return BinaryReader::HookAnswer{.valid = true, .goOn = name != "mHeader"};
   });
@@ -41,6 +43,7 @@ std::unique_ptr<CompiledNetwork> CompiledNetworkLoader::Load(std::span<const uin
     LogError("The header of DLA is invalid.");
     return nullptr;
   }
+
   const auto timer = util::Profiler::StartTimer(
       {"CompiledNetworkLoader::Heater", "Extract Compiled Network", "Runtime Status (LEVEL 1)"});
   auto network = std::make_unique<CompiledNetwork>();

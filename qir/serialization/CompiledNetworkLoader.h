@@ -9,9 +9,11 @@
 namespace quiren {
 
 struct CompiledNetworkLoader {
-  // The network that dla::WriteCompiledNetwork wrote. Its constants stay where they are: the bytes
-  // must live until the runtime has copied them. Null, with the reason in the log, for bytes that
-  // hold no network, or one whose parts don't fit together.
+  // Returns the network that dla::WriteCompiledNetwork wrote. Its constants aren't copied, so
+  // `bytes` must stay valid until the runtime has done that.
+  //
+  // The bytes may come from a damaged file, or from anybody. Returns nullptr and logs the reason if
+  // they don't hold a network, or if parts of it don't fit together.
   static std::unique_ptr<dla::CompiledNetwork> Load(std::span<const uint8_t> bytes);
 };
 

@@ -8,7 +8,9 @@
 namespace quiren::dla {
 namespace {
 
-bool ReferToConstants(CompiledResult& result, HostAddressFunction hostAddress) {
+// Fills `mStaticData` with references to the buffers that hold constants or code. Returns false if
+// one of them has no memory.
+bool ReferToStaticData(CompiledResult& result, HostAddressFunction hostAddress) {
   std::map<uint64_t, StaticDataRef> data;
   for (const MemoryObject& object : result.mMemoryMap.mObjectMap) {
     const BufferRecord& buffer = result.mMemoryMap.mBufferMap.at(object.bufferIdx);
@@ -24,8 +26,9 @@ bool ReferToConstants(CompiledResult& result, HostAddressFunction hostAddress) {
   return true;
 }
 
-// The code was copied from buffers that hold addresses of this process by now. Whoever loads the
-// network writes new ones, and without them equal networks have equal bytes.
+// Zeroes the addresses in the code of a stored result, so that equal networks are stored as equal
+// bytes. The addresses are only valid in this process; a process that loads the network writes its
+// own. `bytes` are the stored network, to which `result` refers.
 void ClearAddresses(const CompiledResult& result, std::span<uint8_t> bytes) {
   const MemoryMap& map = result.mMemoryMap;
   for (const CodeInfo& code : result.mCodeInfoTable) {
@@ -34,6 +37,7 @@ void ClearAddresses(const CompiledResult& result, std::span<uint8_t> bytes) {
       if (map.GetObject(id).bufferIdx != buffer) continue;
       for (const Binding& binding : code.mBindings.mBindings) {
         if (binding.End() > data.size()) continue;
+        // `data` lies in `bytes`, which may be written.
         binding.Clear(bytes.data() + (data.data() - bytes.data()));
       }
     }
@@ -49,15 +53,17 @@ bool WriteCompiledNetwork(CompiledNetwork& network, TargetHostAddressFunction ho
       const auto ofTarget = [&](uint64_t handle) {
         return hostAddress(result->GetTargetKind(), handle);
       };
-      if (result->mStaticData.empty() && !ReferToConstants(*result, ofTarget)) return false;
+      if (result->mStaticData.empty() && !ReferToStaticData(*result, ofTarget)) return false;
     }
   }
+
   const size_t start = out.size();
   BlockStreamWriter counter;
   counter.Write(network);
   out.reserve(start + counter.size());
   BlockStreamWriter(out).Write(network);
 
+  // Read the network back, to check it as the loader will and to find the code in its bytes.
   const std::span<uint8_t> bytes = std::span(out).subspan(start);
   CompiledNetwork written;
   BinaryReader(bytes).Read(written);

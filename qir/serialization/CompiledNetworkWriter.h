@@ -9,14 +9,16 @@
 
 namespace quiren::dla {
 
-// Where a handle of the memory manager of a target's device leads to on the host.
+// Returns where the host finds a buffer of the target's device. The handle is that of the device's
+// memory manager.
 using TargetHostAddressFunction =
     llvm::function_ref<uint8_t*(compiler::TargetId::Kind targetKind, uint64_t handle)>;
 
-// Appends the network to the buffer in the form that CompiledNetworkLoader reads. Constants and
-// code that a result doesn't hold in mStaticData yet are looked up in the buffers of its device,
-// and stay there. False, with nothing appended and the reason in the log, when such a buffer has no
-// memory or the network is one that the loader would refuse.
+// Appends the network to `out`, in the form that CompiledNetworkLoader reads. Fills mStaticData of
+// compiled results that have none yet with references to the buffers of their device.
+//
+// Returns false, appends nothing and logs the reason if such a buffer has no memory, or if the
+// loader would refuse the network.
 [[nodiscard]] bool WriteCompiledNetwork(CompiledNetwork& network,
                                         TargetHostAddressFunction hostAddress,
                                         std::vector<uint8_t>& out);

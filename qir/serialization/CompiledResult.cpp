@@ -10,11 +10,10 @@
 namespace quiren::dla {
 namespace {
 
-// The key of IOOpndMap for a graph input or output holds its index in the low half.
 void MergeFrontendLinks(IOMapData& destination, const IOOpndMap& source) {
   for (const auto& [link, entries] : source) {
     if (IsTransitLink(link)) continue;
-    const auto index = static_cast<uint32_t>(link);
+    const auto index = static_cast<uint32_t>(link);  // the lower half
     if (index >= destination.mData.size()) destination.mData.resize(size_t{index} + 1);
     for (IOEntry entry : entries) {
       if (entry.IsUnread()) entry.mCompiledResultIdx = IOEntry::kNoResult;
@@ -23,6 +22,7 @@ void MergeFrontendLinks(IOMapData& destination, const IOOpndMap& source) {
   }
 }
 
+// Adds an entry for the tensor, unless the link has one already.
 void AddOperand(IOOpndMap& operands, qir::IOLink link, const qir::Tensor& tensor) {
   std::vector<IOEntry>& entries = operands[link.GetKey()];
   if (std::ranges::find(entries, tensor.GetId(), &IOEntry::mId) != entries.end()) return;
@@ -45,10 +45,10 @@ CompiledResult::CompiledResult(compiler::TargetId::Kind targetKind, std::vector<
       mCodeInfoTable(std::move(code)),
       mMemoryMap(std::move(memoryMap)),
       mIOOpndToTensorMap(std::move(operands)) {
-  const bool dynamic = std::ranges::any_of(mMemoryMap.mObjectMap, [](const MemoryObject& object) {
+  const bool isDynamic = std::ranges::any_of(mMemoryMap.mObjectMap, [](const MemoryObject& object) {
     return object.objGraphDimensions.IsDynamic();
   });
-  if (dynamic) mHeader |= kDynamicShape;
+  if (isDynamic) mHeader |= kDynamicShape;
 }
 
 CompiledResult::~CompiledResult() = default;
@@ -76,7 +76,7 @@ const qir::Dimensions& CompiledResult::GetObjectRuntimeDims(uint64_t id) const {
 
 void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
   MemoryObject& object = mMemoryMap.GetObject(id);
-  // Passes bring tensors to four dimensions, and whoever hands over the extents doesn't know.
+  // A pass may have given the tensor four dimensions, while `dims` are those of the caller's model.
   if (object.objGraphDimensions.GetRank() == 4) {
     if (const auto picture = object.GetPicture(dims)) dims = *picture;
   }
@@ -85,7 +85,8 @@ void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
 
 bool CompiledResult::FitIOShapes() {
   if (!mTargetData || !mTargetData->mGraph) return false;
-  std::unordered_map<uint64_t, qir::Dimensions> known;
+
+  std::unordered_map<uint64_t, qir::Dimensions> known;  // by tensor id
   for (const auto& [link, entries] : mIOOpndToTensorMap.mInputMap) {
     for (const IOEntry& entry : entries) {
       if (entry.IsUnread()) continue;
@@ -94,17 +95,20 @@ bool CompiledResult::FitIOShapes() {
       known[entry.mId] = dims;
     }
   }
+
   for (const qir::Layer& layer : mTargetData->mGraph->graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
     llvm::SmallVector<qir::Dimensions, 4> inputs;
     for (const qir::Tensor* tensor : layer.GetInputTensors()) {
       qir::Dimensions& dims = inputs.emplace_back();
-      if (!tensor) continue;  // left out
+      if (!tensor) continue;  // an optional operand that is left out
       const auto found = known.find(tensor->GetId());
       dims = found == known.end() ? tensor->shape.dims() : found->second;
     }
     const auto outputs = qir::DeriveOutputShapes(layer, inputs);
     if (!outputs) return false;
+
+    // Not every result has a memory object.
     for (size_t i = 0; i < outputs->size(); ++i) {
       const uint64_t id = layer.GetOutput(i)->GetId();
       known[id] = (*outputs)[i];

@@ -20,64 +20,71 @@ struct LoadedSections;
 
 namespace quiren::dla {
 
-// Ties an input or output, of the network or between two results, to the object that carries it.
+// Names the memory object that holds an input or output of a compiled result.
 struct IOEntry {
   static constexpr uint32_t kNoResult = ~0u;
   static constexpr uint32_t kUnread = 1u << 31;
 
-  // Set for an input that nobody reads; such an entry names no object.
+  // Whether this is an input that no layer reads. It has no memory object.
   bool IsUnread() const { return mAttrs & kUnread; }
 
-  uint64_t mId = 0;
-  uint32_t mCompiledResultIdx = kNoResult;
-  uint32_t mAttrs = 0;
+  uint64_t mId = 0;                         // of the object
+  uint32_t mCompiledResultIdx = kNoResult;  // position in CompiledGraph::mCompiledResults
+  uint32_t mAttrs = 0;                      // kUnread or 0
   QUIREN_STORED(mId, mCompiledResultIdx, mAttrs)
 };
 
-// The inputs or the outputs of one result, by qir::IOLink as a number: a link with bit 63 set leads
-// from one result to another, any other has the index of a graph input or output in its low half.
+// The inputs or the outputs of one compiled result, by qir::IOLink::GetKey. The lower half of the
+// key is the index of the graph's input or output, unless it is a transit link.
 using IOOpndMap = std::map<uint64_t, std::vector<IOEntry>>;
+
+// Whether the link leads from one compiled result to another, and not to the caller.
 inline bool IsTransitLink(uint64_t link) { return link >> 63; }
 
+// The inputs and the outputs ("operands") of one compiled result.
 struct IOOpndToTensorMap {
   IOOpndMap mInputMap;
   IOOpndMap mOutputMap;
   QUIREN_STORED(mInputMap, mOutputMap)
 };
 
-// One element for each input (or output) of a graph: the objects that carry it.
+// The objects of each input, or of each output, of a graph. Several compiled results can read one
+// input.
 struct IOMapData {
   std::vector<std::vector<IOEntry>> mData;
   QUIREN_STORED(mData)
 };
 
+// The inputs and the outputs of a graph.
 struct IOMap {
   IOMapData mInputMap;
   IOMapData mOutputMap;
   QUIREN_STORED(mInputMap, mOutputMap)
 };
 
-// The contents of a constant or code buffer. Points to the buffer's host memory, or, in a network
-// that was loaded, into the bytes it was loaded from.
+// The contents of a buffer that holds constants or code. Points to the buffer's host memory, or
+// into the bytes from which the network was loaded.
 using StaticDataRef = std::span<const uint8_t>;
 
+// A command buffer: the code that a device runs.
 struct CodeInfo {
   uint64_t mCodeObjId = 0;
   BindingList mBindings;
   QUIREN_STORED(mCodeObjId, mBindings)
 };
 
-// What a backend makes of its piece of the network: all that a device needs to run it. A backend
-// that needs to keep more with it can derive from it.
+// A compiled result contains all that a device needs to run one part of a network: code, memory map
+// and constants. A backend compiles it. Backends that need to keep more with it derive from it.
 struct CompiledResult {
+  // Flags in mHeader. The extents of some object are known only in an inference.
   static constexpr uint64_t kDynamicShape = uint64_t{1} << 63;
-  // The shape of an output is known only after the result has run.
+  // The extents of some output are known only after the result has run.
   static constexpr uint64_t kDataDependentShape = uint64_t{1} << 62;
 
   CompiledResult();
   CompiledResult(compiler::TargetId::Kind targetKind, BindingList bindings, MemoryMap memoryMap,
                  IOOpndToTensorMap operands, uint64_t codeObjId);
-  // One with several code objects.
+  // For a result with several command buffers.
   CompiledResult(compiler::TargetId::Kind targetKind, std::vector<CodeInfo> code,
                  MemoryMap memoryMap, IOOpndToTensorMap operands);
   virtual ~CompiledResult();
@@ -91,39 +98,41 @@ struct CompiledResult {
   }
   bool HasDynamicShape() const { return mHeader & kDynamicShape; }
 
+  // These are about the command buffer with the position `i` in mCodeInfoTable.
   uint64_t GetCodeObjectId(size_t i) const;
   BufferRecord& GetCodeBuffer(size_t i);
   const BufferRecord& GetCodeBuffer(size_t i) const;
-  // The start of that buffer, whatever the object's offset in it.
   uint8_t* GetCodeHostAddress(HostAddressFunction hostAddress, size_t i) const;
 
-  // The object must exist.
+  // The extents of an object in the current inference. These end the process if there is no such
+  // object.
   const qir::Dimensions& GetObjectRuntimeDims(uint64_t id) const;
   void SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims);
   // Derives the runtime dimensions of all objects from those of the inputs, by means of the graph
-  // in the target data. False when an input's are not set yet or a layer can't take them.
+  // that was stored with the result. Returns false if there is no graph, if an input still has an
+  // unknown extent, or if a layer can't work with the extents.
   bool FitIOShapes();
 
   bool HasSection(uint32_t tag) const;
 
   uint64_t mHeader = 0;       // target kind, device group and the flags above
-  uint64_t mTargetAttrs = 0;  // kept for the targets
+  uint64_t mTargetAttrs = 0;  // free for use by the targets
   std::vector<CodeInfo> mCodeInfoTable;
   MemoryMap mMemoryMap;
   IOOpndToTensorMap mIOOpndToTensorMap;
-  std::map<uint64_t, StaticDataRef> mStaticData;  // by object id, each with its whole buffer
+  std::map<uint64_t, StaticDataRef> mStaticData;  // the whole buffer of each object, by object id
   std::vector<SectionRecord> mRawSections;
   QUIREN_STORED(mHeader, mTargetAttrs, mCodeInfoTable, mMemoryMap, mIOOpndToTensorMap, mStaticData,
                 mRawSections)
 
-  // What the device made of the sections when the network was loaded.
+  // What the device read from mRawSections when the network was loaded.
   std::unique_ptr<platforms::LoadedSections> mTargetData;
 };
 
-// The results of one graph in the order in which they run.
+// The compiled results of one graph, in the order in which they run.
 struct CompiledGraph {
-  // Takes the graph inputs and outputs of the result over into mIOMap. Its operand entries should
-  // bear the position that it gets, see SetIOMapResultIndex.
+  // Appends a result, and enters those of its inputs and outputs in mIOMap that are the graph's.
+  // Call SetIOMapResultIndex before.
   void AddCompiledResult(std::unique_ptr<CompiledResult> result);
 
   std::vector<std::unique_ptr<CompiledResult>> mCompiledResults;
@@ -132,17 +141,18 @@ struct CompiledGraph {
   QUIREN_STORED(mCompiledResults, mIOMap, mRawSections)
 };
 
-// The caller's settings that the runtime needs, as they are stored.
+// The compiler options that the runtime needs, as they are stored.
 struct NetworkFlags {
+  // The caller passes and receives data in the accelerator's own layout.
   uint32_t suppressInputConversion : 1 = 0;
   uint32_t suppressOutputConversion : 1 = 0;
-  uint32_t scratchKilobytes : 16 = 0;
+  uint32_t scratchKilobytes : 16 = 0;  // size of the L1 memory
   uint32_t unused : 14 = 0;
 };
 
 struct NetworkHeader {
-  static constexpr uint32_t kMagic = 0xD1A;
-  static constexpr uint32_t kVersion = 212802;
+  static constexpr uint32_t kMagic = 0xD1A;     // "DLA", the name of the file format
+  static constexpr uint32_t kVersion = 212802;  // of the file format
 
   uint32_t GetMagic() const { return mValue & 0xFFF; }
   uint32_t GetVersion() const { return mValue >> 12 & 0xFFFFF; }
@@ -153,31 +163,34 @@ struct NetworkHeader {
     mValue = (mValue & 0xFFFFFFFF) | uint64_t{std::bit_cast<uint32_t>(flags)} << 32;
   }
 
+  // From the low end: 12 bits of magic, 20 bits of version, 32 bits of flags.
   uint64_t mValue = uint64_t{kVersion} << 12 | kMagic;
   QUIREN_STORED(mValue)
 };
 
-// The network's own graph first, then the graphs that its If and While layers run.
+// A network that is ready to be stored, or to be run.
 struct CompiledNetwork {
   CompiledGraph& GetFirstGraph();
 
   NetworkHeader mHeader;
+  // The network's own graph first, then the graphs that its If and While layers run.
   std::vector<std::unique_ptr<CompiledGraph>> mGraphs;
   std::vector<SectionRecord> mRawSections;
   QUIREN_STORED(mHeader, mGraphs, mRawSections)
 };
 
-// Which objects the inputs and outputs of a partition's graph are.
+// Lists the inputs and outputs of a graph that becomes one compiled result.
 IOOpndToTensorMap BuildIOOpndToTensorMap(const qir::Graph& graph);
 
-// Writes the position that a result takes among the results of its graph into its operand entries.
+// Notes in all input and output entries of a result that it has the position `index` in its graph.
 void SetIOMapResultIndex(CompiledResult& result, uint32_t index);
 
-// Appends the entries of the source's graph inputs and outputs to those of the destination.
+// Appends the entries of `source` that are inputs or outputs of the whole graph to `destination`.
 void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source);
 
-// Who writes and who reads what passes between the results of a graph, by link. The entries are
-// those of the results.
+// The tensors that pass from one compiled result to others, by transit link. Tells for each the
+// entry of the result that writes it, and those of the results that read it. Points into the
+// results.
 struct TransitMap {
   std::map<uint64_t, const IOEntry*> producers;
   std::map<uint64_t, std::vector<const IOEntry*>> consumers;

@@ -13,11 +13,11 @@ namespace {
 using Bytes = std::span<const uint8_t>;
 using platforms::LoadedGraph;
 
-// The bytes behind a u64 size.
+// Reads a size and returns as many bytes behind it.
 Bytes ReadSized(BinaryReader& reader) { return reader.ReadBytes(reader.Read64()); }
 
-// Reads a section into a graph of its own. Each step answers false when the section can't have been
-// written by SerializeGraph; what was built until then goes with the graph.
+// Fills an empty graph from a section that StoreGraph wrote. The functions return false or nullptr
+// if the section is damaged. The caller then drops the graph, which may be incomplete.
 class GraphReader {
  public:
   explicit GraphReader(LoadedGraph& loaded)
@@ -25,7 +25,7 @@ class GraphReader {
 
   bool Read(Bytes section) {
     BinaryReader reader(section);
-    reader.Read32();  // the version, which the caller has looked at
+    reader.Read32();  // the version, which the caller has checked
     const Bytes tensors = ReadSized(reader);
     const Bytes layers = ReadSized(reader);
     const Bytes composites = ReadSized(reader);
@@ -34,6 +34,7 @@ class GraphReader {
   }
 
  private:
+  // Calls `readRecord` for each record.
   bool ReadRecords(Bytes records, bool (GraphReader::*readRecord)(Bytes)) {
     BinaryReader reader(records);
     while (reader.valid() && !reader.rest().empty()) {
@@ -71,7 +72,7 @@ class GraphReader {
 
   Context& context_;
   Graph& graph_;
-  std::unordered_map<uint64_t, Tensor*>& tensors_;
+  std::unordered_map<uint64_t, Tensor*>& tensors_;  // by the ids under which they were stored
 };
 
 bool GraphReader::ReadTensor(Bytes record) {
@@ -90,7 +91,7 @@ bool GraphReader::ReadTensor(Bytes record) {
       break;
     case Tensor::Kind::Auxiliary:
     case Tensor::Kind::OpResult:
-      return true;  // has neither type nor id: a layer that reads it is refused
+      return true;  // stored without an id, so that no layer can read it
   }
   return tensor && tensors_.emplace(tensor->GetId(), tensor).second;
 }
@@ -120,7 +121,9 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   const auto& [core, data] = stored.payload;
   const Shape type = CreateType(core.type);
   const bool isVariable = core.kind == Tensor::Kind::Variable;
+  // Constants are stored without data, variables with it.
   if ((isVariable || !data.empty()) && type.GetByteSize64() != data.size()) return nullptr;
+
   if (isVariable) {
     Variable* variable = context_.CreateVariable(type);
     if (!variable) return nullptr;
@@ -128,6 +131,7 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
     variable->SetId(core.id);
     return variable;
   }
+
   const auto copy = context_.CopyArray<uint8_t>({data.data(), data.size()});
   Constant* constant = context_.CreateConstant(type, copy.data());
   if (!constant) return nullptr;
@@ -137,9 +141,10 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   return constant;
 }
 
-// Nobody checks a restored graph again: what its layers derive from their shapes must be usable.
+// Checks parameters by which later code indexes or divides, since it doesn't check a restored graph
+// again.
 template <typename T>
-bool IsSound(const T& layer) {
+bool HasUsableParameters(const T& layer) {
   if constexpr (!std::is_base_of_v<CustomBase, T>) {
     if (T::kNumInputs == kAnyNumber && layer.GetNumInputs() == 0) return false;
     if (T::kNumResults == kAnyNumber && layer.GetNumOutputs() == 0) return false;
@@ -190,7 +195,7 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
     if (llvm::is_contained(*operands, nullptr) && !MayLeaveOutInputs(*layer)) return false;
     VisitStoredParameters(*layer, [&reader](auto& field) { reader.Read(field); });
     layer->DeriveParameters();
-    return reader.valid() && IsSound(*layer) && AddLayer(std::move(layer), head);
+    return reader.valid() && HasUsableParameters(*layer) && AddLayer(std::move(layer), head);
   }
 }
 
@@ -233,6 +238,7 @@ bool GraphReader::AddLayer(LayerPtr<> layer, const LayerHead& head) {
   return true;
 }
 
+// Moves the layers that the table names into composites.
 bool GraphReader::ReadComposites(Bytes bytes) {
   const auto table = FromBytes<CompositeTable>(bytes);
   if (!table) return false;
@@ -243,6 +249,7 @@ bool GraphReader::ReadComposites(Bytes bytes) {
       ++layer;
       continue;
     }
+
     if (entry->second == 0) return false;
     auto* composite = graph_.InsertBefore(layer, context_.CreateLayer<CompositeLayer>({}, {}));
     LayerList& layers = composite->layers;
@@ -255,6 +262,7 @@ bool GraphReader::ReadComposites(Bytes bytes) {
   return true;
 }
 
+// Returns nullptr and logs an error if the section is damaged or of another version.
 std::unique_ptr<LoadedGraph> ReadGraph(Bytes section) {
   auto loaded = std::make_unique<LoadedGraph>();
   const uint32_t version = BinaryReader(section).Read32();

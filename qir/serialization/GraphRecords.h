@@ -9,17 +9,19 @@
 #include "qir/Layers.h"
 #include "qir/serialization/StoredTypes.h"
 
-// The records of a stored graph. Writer and reader walk the same lists.
+// The records that a stored graph consists of. GraphSerializer.cpp writes them,
+// GraphDeserializer.cpp reads them.
 
 namespace quiren::qir {
 
-// To be raised when the parameters of a kind change. A library that doesn't know a kind refuses the
-// graph anyway.
+// The version of the stored form. Raise it when the parameters of a layer kind change. New kinds
+// need no new version, since a library that doesn't know a kind refuses the graph anyway.
 inline constexpr uint32_t kStoredGraphVersion = 211302;
 
-// What a record has in place of the id of an operand that is left out.
+// Stands for an optional operand that is left out, in place of a tensor's id.
 inline constexpr uint64_t kNoTensor = ~uint64_t{0};
 
+// A Shape: extents, element type and quantisation.
 struct StoredTensorType {
   struct Head {
     Dimensions dims;
@@ -29,8 +31,8 @@ struct StoredTensorType {
   struct Quant {
     std::vector<float> scales;
     std::vector<int32_t> zeroPoints;
-    float scale = 0;
-    int32_t zeroPoint = 0;
+    float scale = 0;        // the first of `scales`
+    int32_t zeroPoint = 0;  // the first of `zeroPoints`
     QUIREN_STORED(scales, zeroPoints, scale, zeroPoint)
   };
 
@@ -39,6 +41,7 @@ struct StoredTensorType {
   QUIREN_STORED(head, quant)
 };
 
+// The fields that the records of all tensors have.
 struct TensorCore {
   StoredTensorType type;
   Tensor::Kind kind = Tensor::Kind::Auxiliary;
@@ -52,6 +55,7 @@ struct StoredInput {
   QUIREN_STORED(core, link)
 };
 
+// A tensor that stands for an optional operand that is left out.
 struct StoredInvalid {
   TensorCore core;
   QUIREN_STORED(core)
@@ -69,16 +73,19 @@ struct StoredData {
   QUIREN_STORED(payload)
 };
 
-// What the record of every layer begins with; its parameters follow.
+// The fields that the records of all layers begin with. The parameters of the layer follow.
 struct LayerHead {
-  std::vector<uint64_t> inputs;
-  std::vector<uint64_t> outputs;
-  std::vector<StoredTensorType> types;  // of the outputs
+  std::vector<uint64_t> inputs;         // ids of the operands
+  std::vector<uint64_t> outputs;        // ids of the results
+  std::vector<StoredTensorType> types;  // of the results
   bool hasOrigin = false;
   uint32_t originId = 0;
   std::string originName;
 
-  // The lists must have their size already, unless they are stored with it.
+  // Calls `visit` for each field, to write or to read it.
+  //
+  // `hasStoredSize`: the lists are stored with their sizes. Otherwise only their elements are, and
+  // the lists must have the right sizes before.
   template <typename F>
   void VisitFields(bool hasStoredSize, F&& visit) {
     if (hasStoredSize) {
@@ -96,16 +103,18 @@ struct LayerHead {
   }
 };
 
-// How many operands and results a kind has, for code that is the same for all kinds.
+// The number of operands and results that a layer kind has.
 struct LayerArity {
   uint32_t inputs;
   uint32_t results;
+  // Whether layers of the kind are stored with the sizes of their lists, see LayerHead.
   bool HasStoredSize() const { return inputs == kAnyNumber || results == kAnyNumber; }
 };
 template <typename T>
 inline constexpr LayerArity kArity = {T::kNumInputs, T::kNumResults};
 
-// The parameters of a layer in their stored order, which is the catalogue's but for one kind.
+// Calls `visit` for each parameter of the layer in the stored order. That is the order in
+// LayerKinds.def, except for TransposeConv2DVariant, whose own parameter comes first.
 template <typename T, typename F>
 void VisitStoredParameters(T& layer, F&& visit) {
   if constexpr (std::is_same_v<std::remove_const_t<T>, TransposeConv2DVariant>) {
@@ -118,8 +127,8 @@ void VisitStoredParameters(T& layer, F&& visit) {
   }
 }
 
-// The layers of a composite are stored in its place. This tells where one began, by the first
-// result of its first layer, and how many layers it had.
+// Tells which stored layers belonged to a composite, since only its members are stored. The key is
+// the id of the first result of the first member, the value is the number of members.
 using CompositeTable = std::map<uint64_t, uint8_t>;
 
 }  // namespace quiren::qir

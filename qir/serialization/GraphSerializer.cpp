@@ -12,7 +12,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// What `write` appends, behind its size.
+// Calls `write`, which appends bytes to `out`, and puts their number before them.
 template <typename F>
 void WriteSized(Bytes& out, F&& write) {
   const size_t start = out.size() + sizeof(uint64_t);
@@ -37,7 +37,8 @@ void WriteHead(const Layer& layer, LayerArity arity, BlockStreamWriter& writer) 
   for (const InputLink& input : layer.GetInputs()) {
     head.inputs.push_back(input.Get() ? input.Get()->GetId() : kNoTensor);
   }
-  // The roles of two operands that were exchanged aren't stored: their order tells them.
+  // If a pass has exchanged the operands, `firstOperand` tells which is the first. It isn't stored,
+  // so bring them back into order.
   if (const auto* pair = layer.As<TwoOperandLayer>(); pair && pair->firstOperand != 0) {
     std::swap(head.inputs[0], head.inputs[1]);
   }
@@ -53,6 +54,7 @@ void WriteHead(const Layer& layer, LayerArity arity, BlockStreamWriter& writer) 
   head.VisitFields(arity.HasStoredSize(), [&writer](const auto& field) { writer.Write(field); });
 }
 
+// Counts the layers in a composite, at any depth. Any other layer counts as one.
 size_t CountLayers(const Layer& layer) {
   const auto* composite = layer.As<CompositeLayer>();
   if (!composite) return 1;
@@ -73,8 +75,8 @@ CompositeTable ListComposites(const Graph& graph) {
     if (!layer.Is<CompositeLayer>()) continue;
     const Layer* first = FindFirstLayer(layer);
     const size_t count = CountLayers(layer);
-    // One that the table can't hold comes back as single layers.
-    if (!first || first->GetNumOutputs() == 0 || count > 0xFF) continue;
+    // The members of a composite that the table can't describe are restored as single layers.
+    if (!first || first->GetNumOutputs() == 0 || count > UINT8_MAX) continue;
     table[first->GetOutput()->GetId()] = count;
   }
   return table;
@@ -133,6 +135,7 @@ std::optional<SectionRecord> StoreGraph(const Graph& graph) {
   Bytes bytes;
   BlockStreamWriter writer(bytes);
   writer.WriteU32(kStoredGraphVersion);
+  // Tensors that layers compute are part of the layers' records.
   WriteSized(bytes, [&] {
     for (const Tensor* tensor : CollectNonResultInputs(graph)) SerializeTensor(*tensor, bytes);
   });

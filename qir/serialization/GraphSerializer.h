@@ -8,22 +8,24 @@
 #include "qir/serialization/CompiledResult.h"
 #include "qir/serialization/LoadedSections.h"
 
-// A partition's graph travels with its compiled result when shapes are known only at run time. Its
-// constants come without their data.
+// A compiled result whose extents are known only in an inference is stored together with its graph,
+// from which the runtime derives the extents. The constants of this graph have no data.
 
 namespace quiren::qir {
 
-// The graph's section. Nothing, and the reason in the log, for a graph with If or While layers.
+// Returns a section that contains the graph. If the graph has If or While layers, which can't be
+// stored, logs an error and returns std::nullopt.
 std::optional<SectionRecord> StoreGraph(const Graph& graph);
 
-// Adds it to the result, unless that has one. False when there is none.
+// Adds the graph's section to the result, unless it has one already. Returns false if the graph
+// can't be stored.
 [[nodiscard]] bool SerializeGraph(dla::CompiledResult& result, const Graph& graph);
 
-// Takes the sections that every device knows: the graph and the origins of commands. Other tags are
-// left alone. A section that can't be read clears what an earlier one gave.
+// Reads a section with a graph or with the origins of commands into `sections`, and ignores all
+// other tags. If the section can't be read, `sections` has no graph or no origins afterwards.
 void DeserializeGraph(platforms::LoadedSections& sections, const SectionRecord& section);
 
-// One record each, as the section holds them.
+// These append the record of a single layer or tensor to `out`, in the form that the section has.
 [[nodiscard]] bool SerializeLayer(const Layer& layer, std::vector<uint8_t>& out);
 void SerializeTensor(const Tensor& tensor, std::vector<uint8_t>& out);
 

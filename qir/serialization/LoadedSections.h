@@ -10,10 +10,10 @@
 
 namespace quiren::platforms {
 
-// The graph that a compiled result was made from. Its tensors have the ids that they had then,
-// which are those of the result's memory objects.
+// The graph from which a backend made a compiled result, as it was stored with the result. Tensors
+// keep their ids, by which the result's memory objects are found.
 struct LoadedGraph {
-  // Null when no layer reads or writes such a tensor.
+  // Returns nullptr if no layer reads or writes a tensor with this id.
   qir::Tensor* FindTensor(uint64_t id) const {
     const auto tensor = tensors.find(id);
     return tensor == tensors.end() ? nullptr : tensor->second;
@@ -24,7 +24,7 @@ struct LoadedGraph {
   std::unordered_map<uint64_t, qir::Tensor*> tensors;
 };
 
-// What a device made of the sections of a compiled result. Devices with sections of their own
+// The sections of a compiled result, as a device has read them. Devices with sections of their own
 // derive from it.
 struct LoadedSections {
   virtual ~LoadedSections() = default;

@@ -8,11 +8,13 @@
 namespace quiren::dla {
 namespace {
 
+// Returns a word in which `width` bits from `lowBit` on are set.
 uint64_t FieldMask(uint32_t lowBit, uint32_t width) {
   return width == 0 ? 0 : ~uint64_t{0} >> (64 - width) << lowBit;
 }
 
-uint64_t ShiftRight(uint64_t value, int by) { return by > 0 ? value >> by : value << -by; }
+// Shifts left if `bits` is negative.
+uint64_t ShiftRight(uint64_t value, int bits) { return bits > 0 ? value >> bits : value << -bits; }
 
 BufferRecord MakeBuffer(uint32_t id, uint64_t size, BufferType type, MemoryAffinity affinity,
                         uint8_t addressGroup, uint64_t handle) {
@@ -34,7 +36,7 @@ uint32_t LargestBufferId(const std::vector<BufferRecord>& buffers) {
   return largest;
 }
 
-// Sorts the pending bindings by the buffer that they lead to, and notes where each of these is.
+// Sorts the pending bindings by the buffer that they lead to, and fills `bindings.mTargets`.
 void GroupPendingBindings(const MemoryMap& map, BindingList& bindings,
                           DeviceAddressFunction deviceAddress) {
   const auto bufferOf = [&map](const Binding& binding) {
@@ -43,6 +45,7 @@ void GroupPendingBindings(const MemoryMap& map, BindingList& bindings,
   const auto begin = bindings.mBindings.begin();
   std::stable_sort(begin, begin + bindings.mPending,
                    [&](const Binding& a, const Binding& b) { return bufferOf(a) < bufferOf(b); });
+
   for (size_t i = 0; i < bindings.mPending; ++i) {
     const size_t buffer = bufferOf(bindings.mBindings[i]);
     if (i == 0 || bindings.mTargets.back().buffer != buffer) {
@@ -100,22 +103,26 @@ uint64_t MemoryObject::GetPaddedSize() const {
 
 Binding::Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject)
     : mOffset(offset), mOffsetInObject(offsetInObject), mObjId(objId) {
-  const uint64_t width = 8u << sizeCode & 0xFF;
-  mAttrs.mValue = sizeCode | width << 24 | width << 40;
+  // As source and target width, see BindingAttrs. Neither is used for a whole word.
+  const uint64_t bits = 8u << sizeCode & 0xFF;
+  mAttrs.mValue = sizeCode | bits << 24 | bits << 40;
 }
 
 void Binding::Apply(uint8_t* code, uint64_t address) const {
   uint64_t value = address + static_cast<int64_t>(mOffsetInObject);
   const size_t size = size_t{1} << mAttrs.SizeCode();
   if (mAttrs.IsBitField()) {
+    // Move the source bits of the address to the target bits of the word.
     const int shift = mAttrs.Shift();
     value &= FieldMask(mAttrs.SourceLowBit(), mAttrs.SourceWidth());
     value = ShiftRight(value, mAttrs.ShiftsLeft() ? -shift : shift);
     value = ShiftRight(value, static_cast<int>(mAttrs.SourceLowBit() - mAttrs.TargetLowBit()));
+
+    // Keep the other bits of the word.
     Clear(code);
-    uint64_t others = 0;
-    std::memcpy(&others, code + mOffset, size);
-    value |= others;
+    uint64_t otherBits = 0;
+    std::memcpy(&otherBits, code + mOffset, size);
+    value |= otherBits;
   }
   std::memcpy(code + mOffset, &value, size);
 }
@@ -132,7 +139,7 @@ void Binding::Clear(uint8_t* code) const {
 
 void BindingList::Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject) {
   mBindings.emplace_back(offset, objId, sizeCode, offsetInObject);
-  std::swap(mBindings[mPending++], mBindings.back());
+  std::swap(mBindings[mPending++], mBindings.back());  // pending ones come first
   mTargets.clear();
 }
 
@@ -141,7 +148,8 @@ MemoryMap MemoryMap::Build(const std::map<uint64_t, ObjectEntry>& objects,
   MemoryMap map;
   map.mBufferMap = std::move(buffers);
   std::ranges::stable_sort(map.mBufferMap, {}, &BufferRecord::id);
-  map.mObjectMap.reserve(objects.size() + 1);  // the code follows
+  map.mObjectMap.reserve(objects.size() +
+                         1);  // with room for the command buffer, see AddCodeObject
   for (const auto& [id, entry] : objects) {
     const auto buffer =
         std::ranges::lower_bound(map.mBufferMap, entry.bufferId, {}, &BufferRecord::id);
@@ -164,6 +172,7 @@ uint32_t MemoryMap::AddBuffer(uint64_t size, BufferType type, MemoryAffinity aff
 }
 
 void MemoryMap::AddCodeObject(uint64_t id, uint32_t size, uint64_t handle) {
+  // The buffer's id is its position, unless another buffer has that id already.
   const size_t index = mBufferMap.size();
   const uint32_t bufferId = FindBufferIndexById(index) ? LargestBufferId(mBufferMap) + 1 : index;
   mBufferMap.push_back(MakeBuffer(bufferId, size, BufferType::kCode, MemoryAffinity::kDram,
@@ -226,6 +235,7 @@ void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
     const MemoryObject& object = GetObject(binding.mObjId);
     const BufferRecord& buffer = mBufferMap[object.bufferIdx];
     if (buffer.mapped) binding.Apply(code, deviceAddress(buffer.handle) + object.offsetInBuffer);
+    // Bindings that stay pending move to the front.
     if (!buffer.mapped || buffer.alwaysRebind) std::swap(binding, bindings.mBindings[pending++]);
   }
   bindings.mPending = pending;
@@ -233,6 +243,7 @@ void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
 
 void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
                                 DeviceAddressFunction deviceAddress) const {
+  // The first call, or one after the bindings or the code have changed.
   if (bindings.mTargets.empty() || bindings.mCode != code) {
     MapBuffers(bindings, code, deviceAddress);
     GroupPendingBindings(*this, bindings, deviceAddress);
@@ -243,7 +254,7 @@ void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
     const BufferRecord& buffer = mBufferMap[target.buffer];
     if (!buffer.mapped) continue;
     const uint64_t address = deviceAddress(buffer.handle);
-    if (std::exchange(target.address, address) == address) continue;
+    if (std::exchange(target.address, address) == address) continue;  // hasn't moved
     for (size_t i = target.begin; i < target.end; ++i) {
       const Binding& binding = bindings.mBindings[i];
       binding.Apply(code, address + GetObject(binding.mObjId).offsetInBuffer);

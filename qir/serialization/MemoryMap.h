@@ -15,14 +15,18 @@ namespace quiren::dla {
 
 inline constexpr uint64_t kNoHandle = ~uint64_t{0};
 
-// What the functions here ask of a memory manager: where a buffer's handle leads to on the host,
-// and the address or reference by which the device knows the buffer.
+// Functions of a memory manager, which knows a buffer by its handle. They return where the host
+// finds the buffer, and the address or number by which the device knows it.
 using HostAddressFunction = llvm::function_ref<uint8_t*(uint64_t handle)>;
 using DeviceAddressFunction = llvm::function_ref<uint64_t(uint64_t handle)>;
 
 enum class BufferType : uint8_t { kUnknown, kInput, kOutput, kTemporary, kStatic, kCode };
+
+// The kind of memory in which a buffer lies. L1 and L2 are on the chip.
 enum class MemoryAffinity : uint8_t { kUnknown, kL1, kL2, kDram };
 
+// Buffers of one group lie in the same L1 memory. Without a group, it is the one that all results
+// of a network share.
 struct AddressGroup {
   static constexpr uint8_t kNone = 255;
 
@@ -34,27 +38,30 @@ struct BufferRecord {
   bool HoldsStaticData() const {
     return bufferType == BufferType::kStatic || bufferType == BufferType::kCode;
   }
-  // Whether it lies in the L1 that all results of a network see as one memory.
+  // Whether the buffer lies in the L1 memory that all results of a network share.
   bool IsSharedOnChip() const {
     return memoryAffinity == MemoryAffinity::kL1 && addrGroupId.mGroupId == AddressGroup::kNone;
   }
 
-  uint64_t targetSize = 0;
+  uint64_t targetSize = 0;  // in bytes
   uint64_t handle = kNoHandle;
-  uint32_t id = 0;  // unique in its map, but objects refer to buffers by position
+  uint32_t id = 0;  // unique in its MemoryMap, where objects refer to buffers by position instead
   BufferType bufferType = BufferType::kUnknown;
   MemoryAffinity memoryAffinity = MemoryAffinity::kUnknown;
   AddressGroup addrGroupId;
-  bool alwaysRebind = false;  // its address may change between inferences
-  bool mapped = false;        // whether `handle` leads anywhere
+  bool alwaysRebind = false;  // the address may change between inferences
+  bool mapped = false;        // the buffer has memory, to which `handle` leads
   QUIREN_STORED(id, targetSize, bufferType, memoryAffinity, addrGroupId, alwaysRebind)
 };
 
+// Strides of a tensor whose pixels, rows or pictures are padded: C, W*C and H*W*C elements, with
+// the padding. All are 0 if there is none.
 struct ObjectPitch {
   qir::Dimensions mStrides;
   QUIREN_STORED(mStrides)
 };
 
+// Width, height and channels of a picture as it lies in memory, with padding.
 struct PaddedWHC {
   uint32_t width = 0;
   uint32_t height = 0;
@@ -62,45 +69,55 @@ struct PaddedWHC {
   bool operator==(const PaddedWHC&) const = default;
 };
 
-// A tensor's or a command buffer's place in a buffer. Objects of tensors bear the tensor's id.
+// An object is a tensor or a command buffer that has a place in a buffer. The object of a tensor
+// has the tensor's id.
 struct MemoryObject {
   MemoryObject() = default;
   MemoryObject(uint64_t id, uint64_t size, uint64_t buffer, uint64_t offset, qir::Dimensions dims,
                qir::DataType dataType, qir::DataType rawDataType);
+  // An object of `size` bytes without a type, at the beginning of the buffer.
   static MemoryObject MakeRaw(uint64_t id, uint32_t size, uint64_t buffer);
 
   qir::BasicShape GetGraphType() const { return {objDataType, objGraphDimensions}; }
   qir::BasicShape GetRuntimeType() const { return {objDataType, objRuntimeDimensions}; }
-  // N, H, W, C of its extents in an inference. The first one is N where the graph leaves it open.
+  // Returns `dims`, the object's extents in some inference, as N, H, W and C; see TryNormalizeTo4D.
+  // If the graph leaves the first extent open, that is the batch and becomes N, even though `dims`
+  // has a number for it.
   std::optional<qir::Dimensions> GetPicture(const qir::Dimensions& dims) const;
-  // From the strides of a padded layout, else from four runtime dimensions, else all zero.
+  // Takes width, height and channels from the strides of a padded layout, or from the runtime
+  // dimensions if these are four. Otherwise returns zeros.
   PaddedWHC GetPaddedWHC() const;
-  // N, H, W, C as they lie in memory, in the current inference, and the bytes that they take.
+  // Returns N, H, W and C in the current inference, with padding.
   qir::Dimensions GetPaddedDimensions() const;
+  // Returns the number of bytes for these dimensions, or 0 if they are unknown.
   uint64_t GetPaddedSize() const;
 
   uint64_t objId = 0;
-  uint64_t objSize = 0;
-  uint64_t bufferIdx = 0;
-  uint64_t offsetInBuffer = 0;
-  ObjectPitch pitch;  // C, W*C, H*W*C of a padded layout; zeros without one
-  qir::Dimensions objGraphDimensions;
-  qir::Dimensions objRuntimeDimensions;  // of the current inference
-  qir::DataType objDataType = qir::DataType::Invalid;
-  qir::DataType objRawDataType = qir::DataType::Invalid;  // as it lies in memory
+  uint64_t objSize = 0;         // in bytes
+  uint64_t bufferIdx = 0;       // position in MemoryMap::mBufferMap
+  uint64_t offsetInBuffer = 0;  // in bytes
+  ObjectPitch pitch;
+  qir::Dimensions objGraphDimensions;                  // kDynamic where the graph leaves one open
+  qir::Dimensions objRuntimeDimensions;                // in the current inference
+  qir::DataType objDataType = qir::DataType::Invalid;  // in the graph
+  qir::DataType objRawDataType = qir::DataType::Invalid;  // in memory
   QUIREN_STORED(objId, objSize, bufferIdx, offsetInBuffer, pitch, objGraphDimensions,
                 objRuntimeDimensions, objDataType, objRawDataType)
 };
 
-// How an address is written into code: all of it, or a range of its bits into a range of a word's.
+// Describes how a binding writes an address into a word of the code.
 struct BindingAttrs {
-  // The last two take the number of a hardware semaphore in place of an address.
-  enum Class : uint32_t { kWholeWord, kBitField, kWaits, kSignals };
+  enum Class : uint32_t {
+    kWholeWord,  // the address is the whole word
+    kBitField,   // some bits of the address, the source, replace some bits of the word, the target
+    kWaits,      // like kBitField, with the number of a hardware semaphore that the code waits for
+    kSignals,    // like kBitField, with the number of a hardware semaphore that the code signals
+  };
 
-  uint64_t mValue = 0;
+  uint64_t mValue = 0;  // the fields that the functions below read
   QUIREN_STORED(mValue)
 
-  uint32_t SizeCode() const { return Bits(0, 4); }  // of the patched word: 1 << code bytes
+  uint32_t SizeCode() const { return Bits(0, 4); }  // the word has 1 << SizeCode() bytes
   uint32_t GetClass() const { return Bits(4, 4); }
   bool IsBitField() const { return GetClass() != kWholeWord; }
   uint32_t Shift() const { return Bits(8, 7); }
@@ -114,102 +131,110 @@ struct BindingAttrs {
   uint32_t Bits(int low, int width) const { return mValue >> low & ((1u << width) - 1); }
 };
 
-// A relocation: the place in the code that takes an object's address.
+// A relocation: a word of the code that must contain the address of an object. The address is known
+// only once the object's buffer has memory.
 struct Binding {
-  // Size codes of addresses; those of 16 bits are numbers of buffers.
+  // Size codes, see BindingAttrs. Words of 16 bits take the number of a buffer in place of an
+  // address.
   static constexpr uint32_t k16Bits = 1, k32Bits = 2, k64Bits = 3;
 
   Binding() = default;
+  // A binding that writes a whole word.
   Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
 
+  // Writes the address into the code. `address` is that of the object.
   void Apply(uint8_t* code, uint64_t address) const;
   // Zeroes the bits that Apply sets.
   void Clear(uint8_t* code) const;
-  // Where the word that they touch ends.
+  // Returns the offset in the code behind the word that Apply and Clear change.
   uint64_t End() const { return mOffset + (uint64_t{1} << mAttrs.SizeCode()); }
 
-  uint32_t mOffset = 0;  // from the start of the code's buffer
-  int32_t mOffsetInObject = 0;
+  uint32_t mOffset = 0;         // of the word, in bytes from the start of the code's buffer
+  int32_t mOffsetInObject = 0;  // added to the address
   uint64_t mObjId = 0;
   BindingAttrs mAttrs;
   QUIREN_STORED(mOffset, mOffsetInObject, mObjId, mAttrs)
 };
 
+// The bindings of one piece of code. A binding is pending as long as it has to be applied: until
+// its buffer has memory, or in every inference if the address may change.
 struct BindingList {
+  // Adds a pending binding that writes a whole word.
   void Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
-  // After the code has been loaded afresh.
+  // Must be called when code has been loaded, since it doesn't have the addresses yet, and after
+  // mBindings has been changed directly.
   void MakeAllPending() {
     mPending = mBindings.size();
     mTargets.clear();
   }
 
-  size_t mPending = 0;  // so many of the first bindings are still to be applied
-  std::vector<Binding> mBindings;
+  size_t mPending = 0;             // number of pending bindings
+  std::vector<Binding> mBindings;  // the pending ones first
   QUIREN_STORED(mBindings)
 
-  // For MapMovedBuffers: the pending bindings by the buffer that they lead to, with the address
-  // that is in the code.
+  // Notes of MapMovedBuffers: the buffers that pending bindings lead to, each with the address that
+  // the code contains at present.
   struct Target {
-    size_t buffer;
-    size_t begin, end;
+    size_t buffer;      // position in MemoryMap::mBufferMap
+    size_t begin, end;  // the buffer's bindings in mBindings
     std::optional<uint64_t> address;
   };
   std::vector<Target> mTargets;
-  const uint8_t* mCode = nullptr;
+  const uint8_t* mCode = nullptr;  // the code that the notes are about
 };
 
-// Where the allocator puts an object.
+// The place that an allocator chose for an object. The fields mean the same as in MemoryObject.
 struct ObjectEntry {
   uint64_t objSize = 0;
   uint64_t offsetInBuffer = 0;
   qir::Dimensions dims = {};
   qir::Dimensions pitch = {0, 0, 0};
-  uint32_t bufferId = 0;
+  uint32_t bufferId = 0;  // BufferRecord::id
   qir::DataType dataType = qir::DataType::Invalid;
   qir::DataType rawDataType = qir::DataType::Invalid;
 };
 
 // The buffers of a compiled result and the objects in them.
 struct MemoryMap {
-  // From an allocator's result. The buffer ids that the objects name must be among the buffers.
+  // Builds the map from an allocator's result: objects by id, and their buffers.
   static MemoryMap Build(const std::map<uint64_t, ObjectEntry>& objects,
                          std::vector<BufferRecord> buffers);
 
   // Returns the new buffer's id.
   uint32_t AddBuffer(uint64_t size, BufferType type, MemoryAffinity affinity, uint8_t addressGroup,
                      uint64_t handle);
-  // A command buffer: one object in a buffer of its own.
+  // Adds a command buffer: an object with a buffer of its own.
   void AddCodeObject(uint64_t id, uint32_t size, uint64_t handle);
 
-  // Null when there is none.
+  // These return nullptr or std::nullopt if there is no such object or buffer.
   MemoryObject* FindObject(uint64_t id);
   const MemoryObject* FindObject(uint64_t id) const;
   std::optional<size_t> FindBufferIndexById(uint32_t id) const;
 
-  // These need the object to exist.
+  // These end the process if there is no such object.
   MemoryObject& GetObject(uint64_t id);
   const MemoryObject& GetObject(uint64_t id) const;
   BufferRecord& GetBufferOfObject(uint64_t id);
   const BufferRecord& GetBufferOfObject(uint64_t id) const;
 
-  // Whether the object's buffer has so many bytes from where the object begins.
+  // Whether `size` bytes from the beginning of the object lie within its buffer.
   bool HasRoom(const MemoryObject& object, uint64_t size) const;
-  // The object, if a device may read so many bytes there, or write them. Null for code, and for a
-  // result in an input: that can be the caller's memory.
+  // Returns the object if a device may read `size` bytes there, or write them if `isWritten`.
+  // Returns nullptr if the buffer is too small or holds code, or if the device would write into an
+  // input, which can be the caller's own memory.
   const MemoryObject* FindOperand(uint64_t id, uint64_t size, bool isWritten) const;
 
-  // Writes the addresses of mapped buffers into the code. A binding into a buffer that keeps its
-  // place is done then; one into a buffer that is always rebound is applied at each call, and one
-  // into a buffer without a handle waits for it.
+  // Applies the pending bindings whose buffers have memory. They stay pending if the buffer's
+  // address may change (`alwaysRebind`), so that the next call applies them again.
   void MapBuffers(BindingList& bindings, uint8_t* code, DeviceAddressFunction deviceAddress) const;
-  // The same for one inference after another: looks at each buffer once and leaves the code alone
-  // where none has moved.
+  // Does the same, but faster when it is called for each inference: it asks only once for the
+  // address of each buffer, and applies bindings only if that has changed since the last call.
   void MapMovedBuffers(BindingList& bindings, uint8_t* code,
                        DeviceAddressFunction deviceAddress) const;
 
   std::vector<BufferRecord> mBufferMap;
-  std::vector<MemoryObject> mObjectMap;  // by ascending id
-  bool mReady = false;                   // built from an allocator's result
+  std::vector<MemoryObject> mObjectMap;  // sorted by id
+  bool mReady = false;                   // set by Build
   QUIREN_STORED(mBufferMap, mObjectMap, mReady)
 };
 

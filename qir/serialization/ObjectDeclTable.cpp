@@ -8,8 +8,8 @@
 namespace quiren::dla {
 namespace {
 
-ObjectDecl Declare(const qir::Tensor& tensor, ObjectKind kind, uint64_t size,
-                   const qir::Dimensions& pitch) {
+ObjectDecl MakeDeclaration(const qir::Tensor& tensor, ObjectKind kind, uint64_t size,
+                           const qir::Dimensions& pitch) {
   const qir::Shape& type = tensor.shape;
   return {.kind = kind,
           .dataType = type.type,
@@ -26,14 +26,14 @@ void ObjectDeclTable::Add(const qir::Tensor& tensor, uint64_t size, qir::DataTyp
   const ObjectKind kind = tensor.IsInput()         ? ObjectKind::kInput
                           : tensor.IsGraphOutput() ? ObjectKind::kOutput
                                                    : ObjectKind::kTemporary;
-  ObjectDecl object = Declare(tensor, kind, size, pitch);
+  ObjectDecl object = MakeDeclaration(tensor, kind, size, pitch);
   if (rawDataType != qir::DataType::Invalid) object.rawDataType = rawDataType;
   Insert(tensor.GetId(), std::move(object));
 }
 
 void ObjectDeclTable::AddConstant(const qir::Tensor& tensor, uint64_t size, ObjectFiller fill,
                                   const qir::Dimensions& pitch) {
-  ObjectDecl object = Declare(tensor, ObjectKind::kConstant, size, pitch);
+  ObjectDecl object = MakeDeclaration(tensor, ObjectKind::kConstant, size, pitch);
   object.fill = std::move(fill);
   Insert(tensor.GetId(), std::move(object));
 }
@@ -51,8 +51,8 @@ const ObjectDecl* ObjectDeclTable::Find(uint64_t id) const {
 
 void ObjectDeclTable::PromoteFloat16() {
   for (auto& [id, object] : objects_) {
-    const bool isFrontend = object.kind == ObjectKind::kInput || object.kind == ObjectKind::kOutput;
-    if (isFrontend && object.dataType == qir::DataType::Float16) {
+    const bool isOperand = object.kind == ObjectKind::kInput || object.kind == ObjectKind::kOutput;
+    if (isOperand && object.dataType == qir::DataType::Float16) {
       object.dataType = qir::DataType::Float32;
     }
   }

@@ -16,38 +16,39 @@ namespace quiren::dla {
 
 enum class ObjectKind : uint8_t { kInput, kOutput, kConstant, kTemporary };
 
-// Writes a constant's contents, once it has its memory. Others are written at the same time.
+// Writes the contents of a constant into its memory. Fillers of several constants run in parallel.
 using ObjectFiller = std::function<void(uint8_t* destination, uint64_t size)>;
 
-// An object that a backend needs memory for.
+// Declares an object that a backend needs memory for. An allocator makes a MemoryObject of it.
 struct ObjectDecl {
   ObjectKind kind = ObjectKind::kTemporary;
-  qir::DataType dataType = qir::DataType::Invalid;
-  qir::DataType rawDataType = qir::DataType::Invalid;  // as it lies in memory
-  uint64_t size = 0;                                   // in bytes; 0 with a dynamic shape
+  qir::DataType dataType = qir::DataType::Invalid;     // in the graph
+  qir::DataType rawDataType = qir::DataType::Invalid;  // in memory
+  uint64_t size = 0;                                   // in bytes; 0 if the extents are unknown
   qir::Dimensions dims = {};
-  qir::Dimensions pitch = {0, 0, 0};  // C, W*C, H*W*C of a padded layout, or zeros
-  ObjectFiller fill = nullptr;
+  qir::Dimensions pitch = {0, 0, 0};  // see ObjectPitch
+  ObjectFiller fill = nullptr;        // only for constants
 };
 
-// The objects of one compiled result by id, in the order of their declaration. The first
-// declaration of an id stays.
+// The objects of one compiled result by id, in the order in which they were declared. Declaring an
+// id again changes nothing.
 class ObjectDeclTable {
  public:
-  // A graph input or output, or anything in between. Data type Invalid stands for the tensor's own.
+  // Adds a tensor that isn't constant. Without `rawDataType`, it has the tensor's type in memory.
   void Add(const qir::Tensor& tensor, uint64_t size,
            qir::DataType rawDataType = qir::DataType::Invalid,
            const qir::Dimensions& pitch = {0, 0, 0});
   void AddConstant(const qir::Tensor& tensor, uint64_t size, ObjectFiller fill,
                    const qir::Dimensions& pitch = {0, 0, 0});
-  // One that is used as it is.
+  // Adds a constant whose data the device uses unchanged.
   void AddConstant(const qir::Constant& constant, uint64_t size);
   void Insert(uint64_t id, ObjectDecl decl) { objects_.insert({id, std::move(decl)}); }
 
-  // Null when there is none.
+  // Returns nullptr if no object with this id was declared.
   const ObjectDecl* Find(uint64_t id) const;
 
-  // Graph inputs and outputs that were relaxed to half precision are Float32 to the caller.
+  // Declares Float16 inputs and outputs as Float32. For networks that were changed to half
+  // precision, while the caller still passes Float32; see ConvertFloat32ToFloat16Pass.
   void PromoteFloat16();
 
   auto begin() const { return objects_.begin(); }

@@ -11,9 +11,9 @@ void OpOriginMap::AddLayer(uint64_t command, const qir::Layer& layer) {
     for (const qir::Layer& member : composite->layers) AddLayer(command, member);
     return;
   }
-  OpOrigin origin{~0u, ""};
+  OpOrigin origin{qir::LayerOrigin::kUnknown, ""};
   if (layer.origin) origin = {layer.origin->operation, std::string(layer.origin->name)};
-  // The model calls them all the same.
+  // In the model, all custom operations have the same name.
   if (const auto* custom = layer.As<qir::CustomBase>()) origin.name = custom->opName;
   const auto isSame = [&](const OpOrigin& other) { return other.id == origin.id; };
   if (llvm::none_of(commands[command].origins, isSame)) Add(command, std::move(origin));

@@ -16,15 +16,15 @@ class Layer;
 
 namespace quiren::platforms {
 
-// The operation of the model that a layer was made from.
+// The operation of the caller's model from which a layer was made.
 struct OpOrigin {
-  uint32_t id = 0;
+  uint32_t id = 0;  // LayerOrigin::kUnknown if the layer comes from none
   std::string name;
   QUIREN_STORED(id, name)
 };
 
-// Which operations each command of a compiled result carries out, so that profiles can name them.
-// The backend and its device agree on what the keys are.
+// Tells for each command of a compiled result which operations of the model it computes, so that a
+// profile can name them.
 struct OpOriginMap {
   struct Label {
     uint64_t id = 0;
@@ -33,7 +33,8 @@ struct OpOriginMap {
   };
   struct Entry {
     std::vector<OpOrigin> origins;
-    std::vector<Label> labels;  // these two are kept, but nobody fills them
+    // These two belong to the stored form, but are always empty.
+    std::vector<Label> labels;
     std::vector<Label> notes;
     QUIREN_STORED(origins, labels, notes)
   };
@@ -41,14 +42,15 @@ struct OpOriginMap {
   void Add(uint64_t command, OpOrigin origin) {
     commands[command].origins.push_back(std::move(origin));
   }
-  // The layer's, or once each those of a composite's members. ~0 stands for none.
+  // Adds the origin of a layer, or the origins of the members of a composite. Each is added once.
   void AddLayer(uint64_t command, const qir::Layer& layer);
 
+  // By a number that the backend chooses for each command, and by which its device finds it again.
   std::map<uint64_t, Entry> commands;
   QUIREN_STORED(commands)
 };
 
-// Stores the map with the compiled result, unless it has one.
+// Stores the map in a section of the compiled result, unless it has such a section.
 void WriteOpOriginSection(dla::CompiledResult& result, const OpOriginMap& origins);
 
 }  // namespace quiren::platforms

@@ -7,22 +7,25 @@
 
 namespace quiren {
 
-// Bytes under a tag, carried by compiled results, graphs and networks. What the bytes mean is up to
-// whoever owns the tag.
+// Additional data that is stored with a compiled result, a graph or a network. The tag tells what
+// the bytes contain.
 struct SectionRecord {
-  static constexpr uint32_t kOpOrigins = 1;
-  static constexpr uint32_t kGraph = 2;
-  // Tags from 2000 belong to the targets.
+  static constexpr uint32_t kOpOrigins = 1;  // an OpOriginMap
+  static constexpr uint32_t kGraph = 2;      // see qir::StoreGraph
+  // Backends define tags of their own, from 2000 on.
 
   SectionRecord() = default;
   SectionRecord(uint32_t tag, std::vector<uint8_t> data)
-      : mHeader(uint64_t{tag} << 12 | 0x5EC), mData(std::move(data)) {}
+      : mHeader(uint64_t{tag} << 12 | kMagic), mData(std::move(data)) {}
 
   uint32_t GetTag() const { return mHeader >> 12 & 0xFFF; }
 
-  uint64_t mHeader = 0;
+  uint64_t mHeader = 0;  // magic and tag, from the low end
   std::vector<uint8_t> mData;
   QUIREN_STORED(mHeader, mData)
+
+ private:
+  static constexpr uint64_t kMagic = 0x5EC;
 };
 
 }  // namespace quiren

@@ -7,8 +7,8 @@
 #include <tuple>
 #include <type_traits>
 
-// What is stored of a record, in its order on the wire. BlockStreamWriter and BinaryReader both
-// walk this one list:
+// Lists the fields of a struct that are stored, in their stored order. BlockStreamWriter and
+// BinaryReader both go through this list:
 //
 //   struct Point {
 //     int32_t x, y;
@@ -23,7 +23,8 @@ namespace quiren::stored {
 
 static_assert(std::endian::native == std::endian::little, "stored numbers are copied as they lie");
 
-// The kinds of values that can be stored. Each value is a block: a u32 length, then as many bytes:
+// The kinds of values that can be stored. Each value is stored as a block: the length of its
+// contents in bytes as a u32, then the contents. These are:
 //
 //   Number          the number
 //   Record          a block for each field
@@ -38,10 +39,13 @@ concept Record = requires(T& record) {
   record.StoredFields();
 };
 
-// For a type of another folder: a record that holds the same, converts from it and back into it.
+// Says how to store a type of another folder, which can't have a QUIREN_STORED line. A
+// specialisation is a record that is constructed from a T and converts back into it; see
+// StoredTypes.h.
 template <typename T>
 struct StoredAs;
 
+// Whether there is such a specialisation.
 template <typename T>
 concept Converted = requires {
   sizeof(StoredAs<T>);

@@ -9,7 +9,7 @@
 #include "qir/Parameters.h"
 #include "qir/serialization/StoredFields.h"
 
-// How the value types of qir/ are stored.
+// Says how the value types of qir/ are stored, see StoredAs.
 namespace quiren::stored {
 
 template <>
@@ -42,7 +42,8 @@ struct StoredAs<qir::IOLink> {
   QUIREN_STORED(mValue)
 };
 
-// The parameters of layers that are made of 32-bit words have a field for each.
+// Stores a T that consists of 32-bit words, such as an NNSize, as a record with a field for each
+// word.
 template <typename T>
 struct Words {
   std::array<uint32_t, sizeof(T) / sizeof(uint32_t)> words = {};
@@ -53,7 +54,7 @@ struct Words {
   auto StoredFields() const {
     return std::apply([](auto&... word) { return std::tie(word...); }, words);
   }
-  static constexpr std::string_view kStoredNames{};
+  static constexpr std::string_view kStoredNames{};  // BinaryReader reports them without names
 };
 
 template <typename T>

@@ -1,7 +1,8 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// Kinds that trade extents of an NHWC tensor against one another, or place it in memory.
+// Layers that move blocks of a picture to another axis, the batch or the channels, and layers that
+// place pictures in memory.
 
 namespace quiren::qir::validation {
 namespace {
@@ -9,8 +10,9 @@ namespace {
 constexpr auto N = Dimensions::N, H = Dimensions::H, W = Dimensions::W, C = Dimensions::C;
 
 bool CheckBlockTensors(const Layer& layer) {
-  return CheckOutputTypeMatchesInput(layer) && CheckRanks(layer, 4, 4) &&
-         CheckSameQuantization(In(layer), Out(layer));
+  return CheckOutputTypeMatchesInput(layer) &&
+         CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4) &&
+         CheckSameQuantization(InputShape(layer), OutputShape(layer));
 }
 
 bool CheckMultiplier(const NNMultiplier& multiplier) {
@@ -19,17 +21,20 @@ bool CheckMultiplier(const NNMultiplier& multiplier) {
          Require(multiplier.channel != 0, "Multiplier of channel dimension should not be zero.");
 }
 
-// How many elements a picture spans whose rows and pixels lie apart. In floating point, where
-// nothing wraps.
+// Returns the distance in elements from the beginning of a tensor to its end, if its parts lie as
+// far apart in memory as `multiplier` says. It is computed in floating point, which can't overflow.
 double GetSpan(const Dimensions& dims, const NNMultiplier& multiplier) {
   const double pixel = dims[C], row = pixel * dims[W], picture = row * dims[H];
-  const auto steps = [](uint32_t extent, int32_t factor) {
-    return (extent - 1.0) * static_cast<uint32_t>(factor);
+  // Returns the distance from the first to the last part, as a multiple of the part's size.
+  const auto getDistance = [](uint32_t numParts, int32_t factor) {
+    return (numParts - 1.0) * static_cast<uint32_t>(factor);
   };
-  return steps(dims[N], multiplier.height) * picture + steps(dims[H], multiplier.width) * row +
-         steps(dims[W], multiplier.channel) * pixel + pixel;
+  return getDistance(dims[N], multiplier.height) * picture +
+         getDistance(dims[H], multiplier.width) * row +
+         getDistance(dims[W], multiplier.channel) * pixel + pixel;
 }
 
+// Returns true if a tensor with the extents `input` lies within `out` when it begins at `offset`.
 bool IsInside(const Dimensions& input, const NNTesseract& offset, const Dimensions& out) {
   const auto fits = [&](Dimensions::Index axis, uint64_t begin) {
     return begin + input[axis] <= out[axis];
@@ -40,14 +45,15 @@ bool IsInside(const Dimensions& input, const NNTesseract& offset, const Dimensio
 }  // namespace
 
 bool Check(const BatchToSpaceLayer& layer) {
-  const Shape &input = In(layer), &crops = In(layer, 2);
+  const Shape &input = InputShape(layer), &crops = InputShape(layer, kCrops);
   if (!CheckBlockTensors(layer) ||
-      !CheckInt32Vector(In(layer, 1), 2, "BlockSize sould be a 1-D tensor.",
+      !CheckInt32Vector(InputShape(layer, kBlockSize), 2, "BlockSize sould be a 1-D tensor.",
                         "Type of blockSize should be int32.", "BlockSize has two elements.") ||
-      !CheckHasValues(layer, 1, 2)) {
+      !CheckHasValues(layer, kBlockSize, 2)) {
     return false;
   }
-  const int64_t height = GetValues(layer, 1)[0], width = GetValues(layer, 1)[1];
+  const auto blockSize = GetInt32Values(layer, kBlockSize);
+  const int64_t height = blockSize[0], width = blockSize[1];
   return Require(
              height > 0 && width > 0 && (input.IsDynamic() || IsMultiple(input[N], height * width)),
              "Invalid block size") &&
@@ -57,9 +63,10 @@ bool Check(const BatchToSpaceLayer& layer) {
 }
 
 bool Check(const SpaceToBatchLayer& layer) {
-  const Shape &input = In(layer), &out = Out(layer), &paddings = In(layer, 2);
+  const Shape &input = InputShape(layer), &out = OutputShape(layer),
+              &paddings = InputShape(layer, kBlockPaddings);
   if (!CheckBlockTensors(layer) ||
-      !CheckInt32Vector(In(layer, 1), 2, "Block size should be a 1-D tensor.",
+      !CheckInt32Vector(InputShape(layer, kBlockSize), 2, "Block size should be a 1-D tensor.",
                         "The data type of block size should be Int32.",
                         "The size of block size should be 2.") ||
       !Require(paddings.type == DataType::Int32, "The data type of padding should be Int32.") ||
@@ -67,10 +74,13 @@ bool Check(const SpaceToBatchLayer& layer) {
       !Require(paddings.dims() == Dimensions{2, 2}, "Each dimension of padding has 2 elements.")) {
     return false;
   }
-  if (!AsConstant(layer.GetInput(1))) return true;
-  if (!CheckHasValues(layer, 1, 2) || !CheckHasValues(layer, 2, 4)) return false;
-  const int64_t height = GetValues(layer, 1)[0], width = GetValues(layer, 1)[1];
-  const auto pad = GetValues(layer, 2);
+  if (!AsConstant(layer.GetInput(kBlockSize))) return true;
+  if (!CheckHasValues(layer, kBlockSize, 2) || !CheckHasValues(layer, kBlockPaddings, 4)) {
+    return false;
+  }
+  const auto blockSize = GetInt32Values(layer, kBlockSize);
+  const int64_t height = blockSize[0], width = blockSize[1];
+  const auto pad = GetInt32Values(layer, kBlockPaddings);  // top, bottom, left, right
   return Require(height >= 1 && width >= 1, "Block size should be greater than 0.") &&
          (layer.HasDynamicOutput() ||
           (Require(
@@ -83,7 +93,7 @@ bool Check(const SpaceToBatchLayer& layer) {
 }
 
 bool Check(const DepthToSpaceLayer& layer) {
-  const Dimensions &input = In(layer), &out = Out(layer);
+  const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const int64_t block = layer.blockSize;
   return CheckBlockTensors(layer) &&
          Require(block >= 1, "Block size should be greater than or equal to 1.") &&
@@ -94,7 +104,7 @@ bool Check(const DepthToSpaceLayer& layer) {
 }
 
 bool Check(const SpaceToDepthLayer& layer) {
-  const Dimensions &input = In(layer), &out = Out(layer);
+  const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const int64_t block = layer.blockSize;
   return CheckBlockTensors(layer) &&
          Require(layer.HasDynamicOutput() || input.IsDynamic() ||
@@ -105,7 +115,7 @@ bool Check(const SpaceToDepthLayer& layer) {
 }
 
 bool Check(const LoadLayer& layer) {
-  const Shape &input = In(layer), &out = Out(layer);
+  const Shape &input = InputShape(layer), &out = OutputShape(layer);
   return CheckOutputTypeMatchesInput(layer) &&
          Require(input.IsDynamic() || layer.HasDynamicOutput() ||
                      input.Back() >= uint64_t{out.Back()} + layer.offset.c,
@@ -114,7 +124,7 @@ bool Check(const LoadLayer& layer) {
 }
 
 bool Check(const StoreLayer& layer) {
-  const Shape& out = Out(layer);
+  const Shape& out = OutputShape(layer);
   const size_t inputs = layer.GetNumInputs();
   for (const InputLink& link : layer.GetInputs()) {
     if (!Require(IsTypeCompatible(link.Get()->shape, out), kOutputTypeDiffers) ||
@@ -124,18 +134,23 @@ bool Check(const StoreLayer& layer) {
     }
   }
   if (!Require(out.GetRank() >= 4, kOutputRank)) return false;
-  const auto isUnknown = [&](size_t i) { return In(layer, i).IsDynamic() || out.IsDynamic(); };
+
+  // Each input has an offset and a multiplier. They are checked only if all extents are known.
+  const auto isUnknown = [&](size_t i) {
+    return InputShape(layer, i).IsDynamic() || out.IsDynamic();
+  };
   for (size_t i = 0; i < layer.offsets.size(); ++i) {
-    if (!Require(i < inputs && (isUnknown(i) || IsInside(In(layer, i), layer.offsets[i], out)),
-                 "The input tensor should be a subset of output.")) {
+    if (!Require(
+            i < inputs && (isUnknown(i) || IsInside(InputShape(layer, i), layer.offsets[i], out)),
+            "The input tensor should be a subset of output.")) {
       return false;
     }
   }
   if (!llvm::all_of(layer.pitchMultipliers, CheckMultiplier)) return false;
   const double size = out.GetNumElements64().value_or(0);
   for (size_t i = 0; i < layer.pitchMultipliers.size(); ++i) {
-    if (!Require(i < inputs &&
-                     (isUnknown(i) || GetSpan(In(layer, i), layer.pitchMultipliers[i]) <= size),
+    if (!Require(i < inputs && (isUnknown(i) ||
+                                GetSpan(InputShape(layer, i), layer.pitchMultipliers[i]) <= size),
                  "The last pixel must be in the output range.")) {
       return false;
     }
@@ -144,9 +159,10 @@ bool Check(const StoreLayer& layer) {
 }
 
 bool Check(const RelayoutLayer& layer) {
-  return Require(Out(layer).GetRank() == 4, kOutputRank) && CheckOutputShapeMatchesInput(layer) &&
-         CheckPitch("input", layer.inputPitch, In(layer)) &&
-         CheckPitch("output", layer.outputPitch, Out(layer));
+  return Require(OutputShape(layer).GetRank() == 4, kOutputRank) &&
+         CheckOutputShapeMatchesInput(layer) &&
+         CheckPitch("input", layer.inputPitch, InputShape(layer)) &&
+         CheckPitch("output", layer.outputPitch, OutputShape(layer));
 }
 
 }  // namespace quiren::qir::validation

@@ -2,13 +2,13 @@
 
 namespace quiren::qir::validation {
 
-const Shape& In(const Layer& layer, uint32_t i) {
+const Shape& InputShape(const Layer& layer, uint32_t i) {
   static const Shape kLeftOut;
   const Tensor* tensor = layer.GetInput(i);
   return tensor ? tensor->shape : kLeftOut;
 }
 
-const Shape& Out(const Layer& layer, uint32_t i) { return layer.GetOutput(i)->shape; }
+const Shape& OutputShape(const Layer& layer, uint32_t i) { return layer.GetOutput(i)->shape; }
 
 Dimensions WithoutAxis(const Dimensions& dims, uint32_t axis) {
   Dimensions result;
@@ -40,20 +40,21 @@ bool CheckHasOutputs(const Layer& layer) {
 }
 
 bool CheckOutputTypeMatchesInput(const Layer& layer, uint32_t input) {
-  return Require(IsTypeCompatible(In(layer, input), Out(layer)), kOutputTypeDiffers);
+  return Require(IsTypeCompatible(InputShape(layer, input), OutputShape(layer)),
+                 kOutputTypeDiffers);
 }
 
 bool CheckOutputShapeMatchesInput(const Layer& layer) {
-  return Require(In(layer).dims() == Out(layer).dims(), kOutputShapeDiffers);
+  return Require(InputShape(layer).dims() == OutputShape(layer).dims(), kOutputShapeDiffers);
 }
 
 bool CheckSameQuantization(const Shape& input, const Shape& output) {
   return Require(HasSameQuantization(input, output), "requant output tensor is unsupported");
 }
 
-bool CheckRanks(const Layer& layer, uint32_t input, uint32_t output) {
-  return Require(In(layer).GetRank() == input, kInputRank) &&
-         Require(Out(layer).GetRank() == output, kOutputRank);
+bool CheckRanks(const Layer& layer, uint32_t inputRank, uint32_t outputRank) {
+  return Require(InputShape(layer).GetRank() == inputRank, kInputRank) &&
+         Require(OutputShape(layer).GetRank() == outputRank, kOutputRank);
 }
 
 bool CheckInt32Vector(const Shape& shape, uint32_t size, const char* rankWarning,
@@ -64,7 +65,7 @@ bool CheckInt32Vector(const Shape& shape, uint32_t size, const char* rankWarning
 }
 
 bool CheckHasValues(const Layer& layer, uint32_t input, size_t count) {
-  return GetValues(layer, input).size() >= count ||
+  return GetInt32Values(layer, input).size() >= count ||
          Fail("Input {} should be a constant with {} values", input, count);
 }
 

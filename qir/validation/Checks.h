@@ -2,15 +2,20 @@
 
 #include "common/Log.h"
 #include "qir/Layers.h"
+#include "qir/Operands.h"
 
-// What the rules of many kinds have in common. A check that fails writes a WARNING and answers
-// false, so that rules joined by && run in their order and end at the first that doesn't hold:
+// Checks that the rules for many kinds of layers have in common. A function called Check... logs a
+// WARNING and returns false if the check fails. So a rule joins its checks by &&, which stops at
+// the first that fails:
 //
 //   return CheckOutputTypeMatchesInput(layer) &&
-//          Require(In(layer, 1).GetRank() <= 1, "Rank of axis should be 0 or 1.");
+//          Require(InputShape(layer, 1).GetRank() <= 1, "Rank of axis should be 0 or 1.");
 
 namespace quiren::qir::validation {
 
+using namespace operands;
+
+// Warnings that many rules use.
 inline constexpr char kInputType[] = "input type is invalid";
 inline constexpr char kInputRank[] = "input rank is invalid";
 inline constexpr char kOutputType[] = "output type is invalid";
@@ -20,21 +25,26 @@ inline constexpr char kInputShapesDiffer[] = "input shapes are incompatible with
 inline constexpr char kOutputTypeDiffers[] = "output type is incompatible with inputs";
 inline constexpr char kOutputShapeDiffers[] = "output shape is incompatible with inputs";
 
-// What an operand or a result is. An operand that is left out is a scalar of type Invalid.
-const Shape& In(const Layer& layer, uint32_t i = 0);
-const Shape& Out(const Layer& layer, uint32_t i = 0);
+// Return the shape of an operand or a result. That of an operand which is left out is a scalar of
+// the type Invalid.
+const Shape& InputShape(const Layer& layer, uint32_t i = 0);
+const Shape& OutputShape(const Layer& layer, uint32_t i = 0);
 
+// Logs a WARNING and returns false.
 template <typename... Args>
 bool Fail(fmt::format_string<Args...> format, Args&&... args) {
   LogWarning(format, std::forward<Args>(args)...);
   return false;
 }
+// Returns `holds`. Logs the warning if it is false.
 inline bool Require(bool holds, const char* warning) { return holds || Fail("{}", warning); }
 
-// 0, which no tensor has, beyond the last.
-inline uint32_t GetExtent(const Dimensions& dims, uint32_t i) {
-  return i < dims.GetRank() ? dims[i] : 0;
+// Returns the extent along an axis, or 0 if there is no such axis. No tensor has the extent 0.
+inline uint32_t GetExtent(const Dimensions& dims, uint32_t axis) {
+  return axis < dims.GetRank() ? dims[axis] : 0;
 }
+// Returns true if the extent `i` of `a` and the extent `j` of `b` exist and are equal or both
+// dynamic.
 inline bool DimsBothDynamicOrEqual(const Dimensions& a, uint32_t i, const Dimensions& b,
                                    uint32_t j) {
   return i < a.GetRank() && j < b.GetRank() && a[i] == b[j];
@@ -42,38 +52,43 @@ inline bool DimsBothDynamicOrEqual(const Dimensions& a, uint32_t i, const Dimens
 inline bool IsMultiple(uint64_t value, uint64_t divisor) {
   return divisor != 0 && value % divisor == 0;
 }
+// Returns the extents but that along `axis`.
 Dimensions WithoutAxis(const Dimensions& dims, uint32_t axis);
-// Of 0, 1, ...
+// Returns true if `values` holds each number from 0 to its size - 1 once.
 bool IsPermutation(llvm::ArrayRef<int32_t> values);
 
-// The pitch has room for a picture of these extents, four at least.
+// Returns true if the pitch has room for a picture with the extents `dims`, at least four.
 bool PitchCovers(const Pitch& pitch, const Dimensions& dims);
 
-// The same but for symmetric against asymmetric quantisation.
+// Returns true if the base types are equal, and both shapes are quantised or none is.
 inline bool IsTypeCompatible(const BasicShape& a, const BasicShape& b) {
   return BaseType(a.type) == BaseType(b.type) && a.IsQuantized() == b.IsQuantized();
 }
 
-// For kinds that take or give any number.
+// These two are for kinds of which LayerKinds.def doesn't say how many inputs or results they have.
 bool CheckHasInputs(const Layer& layer);
 bool CheckHasOutputs(const Layer& layer);
 
+// The type of result 0 must be that of the operand `input`, as IsTypeCompatible compares them.
 bool CheckOutputTypeMatchesInput(const Layer& layer, uint32_t input = 0);
+// Result 0 must have the extents of operand 0.
 bool CheckOutputShapeMatchesInput(const Layer& layer);
 bool CheckSameQuantization(const Shape& input, const Shape& output);
-bool CheckRanks(const Layer& layer, uint32_t input, uint32_t output);
+// Operand 0 and result 0 must have these ranks.
+bool CheckRanks(const Layer& layer, uint32_t inputRank, uint32_t outputRank);
 
-// A one-dimensional Int32 operand of this many elements; what to say when it is something else.
+// The operand must have one axis, the type Int32 and `size` elements. Each of the warnings is for
+// one of these conditions.
 bool CheckInt32Vector(const Shape& shape, uint32_t size, const char* rankWarning,
                       const char* typeWarning, const char* sizeWarning);
 
-inline llvm::ArrayRef<int32_t> GetValues(const Layer& layer, uint32_t input) {
+inline llvm::ArrayRef<int32_t> GetInt32Values(const Layer& layer, uint32_t input) {
   return GetConstantValues<int32_t>(layer.GetInput(input));
 }
-// The operand is a constant with this many values at least.
+// The operand must be an Int32 constant with at least `count` values.
 bool CheckHasValues(const Layer& layer, uint32_t input, size_t count);
 
-// `side`: "input" or "output".
+// The pitch must have room for the extents `dims`. `side` is "input" or "output", for the warning.
 bool CheckPitch(const char* side, const Pitch& pitch, const Dimensions& dims);
 
 }  // namespace quiren::qir::validation

@@ -2,13 +2,16 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// Operand 0 is the input, operand 1 the weights, filters first, operand 2 the bias.
+// Layers with weights, products of matrices, and poolings. The first axis of the weights is that of
+// the filters, of which there is one for each output channel. But DepthwiseConv2DLayer has the
+// output channels as the last axis.
 
 namespace quiren::qir::validation {
 namespace {
 
+// Checks that there are as many scales and zero points as output channels, or one for all.
 bool CheckPerChannelQuantization(const Layer& layer, const QuantInfo& quant) {
-  const size_t channels = Out(layer).Back();
+  const size_t channels = OutputShape(layer).Back();
   const size_t scales = quant.GetScales().size(), offsets = quant.GetZeroPoints().size();
   const bool varyingScales = quant.HasVaryingScales(), varyingOffsets = quant.HasVaryingOffsets();
   return Require(channels != kDynamic || !(varyingScales || varyingOffsets),
@@ -20,18 +23,21 @@ bool CheckPerChannelQuantization(const Layer& layer, const QuantInfo& quant) {
 }
 
 bool CheckQuantizedBias(const Layer& layer) {
-  return Require(In(layer, 2).type == DataType::Int32Symmetric,
+  return Require(InputShape(layer, kBias).type == DataType::Int32Symmetric,
                  "Bias type should be Symmetric Int32.") &&
-         Require(CheckPerChannelQuantization(layer, In(layer, 1).quant),
+         Require(CheckPerChannelQuantization(layer, InputShape(layer, kWeights).quant),
                  "Weight scale or offset is invalid") &&
-         Require(CheckPerChannelQuantization(layer, In(layer, 2).quant),
+         Require(CheckPerChannelQuantization(layer, InputShape(layer, kBias).quant),
                  "Bias scale or offset is invalid") &&
          Require(IsBiasScaleExact(layer) || IsBiasScaleClose(layer),
                  "Bias scale should be close to input_scale * weight_scale.");
 }
 
+// The rules that all layers with weights have in common. Float data with quantised weights is
+// called hybrid.
 bool CheckConvolution(const ConvolutionBase& layer) {
-  const Shape &input = In(layer), &weight = In(layer, 1), &bias = In(layer, 2), &out = Out(layer);
+  const Shape &input = InputShape(layer), &weight = InputShape(layer, kWeights),
+              &bias = InputShape(layer, kBias), &out = OutputShape(layer);
   const bool hybrid = layer.UseHybridQuant();
   return Require(
              hybrid || input.type == weight.type || (input.IsQuantized() && weight.IsQuantized()),
@@ -54,45 +60,50 @@ bool CheckConv2D(const Conv2DBase& layer) {
                  "Dilation rate of width should be greater than zero.") &&
          Require(layer.dilationRate.height != 0,
                  "Dilation rate of height should be greater than zero.") &&
-         Require(In(layer).GetRank() == 4, kInputRank) &&
-         Require(In(layer, 1).GetRank() == 4, "weight rank is invalid") &&
-         Require(!In(layer, 1).IsDynamic(), "Weight with dynamic shape is unsupported") &&
-         Require(Out(layer).GetRank() == 4, kOutputRank);
+         Require(InputShape(layer).GetRank() == 4, kInputRank) &&
+         Require(InputShape(layer, kWeights).GetRank() == 4, "weight rank is invalid") &&
+         Require(!InputShape(layer, kWeights).IsDynamic(),
+                 "Weight with dynamic shape is unsupported") &&
+         Require(OutputShape(layer).GetRank() == 4, kOutputRank);
 }
 
 bool CheckInputChannelsKnown(const Layer& layer) {
-  return Require(In(layer).Back() != kDynamic, "Unknown input channel.");
+  return Require(InputShape(layer).Back() != kDynamic, "Unknown input channel.");
 }
 
 bool CheckOutputChannels(const Layer& layer, uint32_t expected) {
-  return Require(Out(layer).Back() != kDynamic, "Unknown output channel.") &&
-         Require(Out(layer).Back() == expected, kOutputShapeDiffers);
+  return Require(OutputShape(layer).Back() != kDynamic, "Unknown output channel.") &&
+         Require(OutputShape(layer).Back() == expected, kOutputShapeDiffers);
 }
 
 }  // namespace
 
 bool Check(const Conv2DBase& layer) {
   return CheckConv2D(layer) && CheckInputChannelsKnown(layer) &&
-         Require(In(layer).Back() == In(layer, 1).Back(), kInputShapesDiffer) &&
-         CheckOutputChannels(layer, In(layer, 1)[0]);
+         Require(InputShape(layer).Back() == InputShape(layer, kWeights).Back(),
+                 kInputShapesDiffer) &&
+         CheckOutputChannels(layer, InputShape(layer, kWeights)[0]);
 }
 
 bool Check(const DepthwiseConv2DLayer& layer) {
   return CheckConv2D(layer) && CheckInputChannelsKnown(layer) &&
-         Require(IsMultiple(In(layer, 1).Back(), In(layer).Back()), kInputShapesDiffer) &&
-         CheckOutputChannels(layer, In(layer, 1).Back());
+         Require(IsMultiple(InputShape(layer, kWeights).Back(), InputShape(layer).Back()),
+                 kInputShapesDiffer) &&
+         CheckOutputChannels(layer, InputShape(layer, kWeights).Back());
 }
 
 bool Check(const GroupConv2DLayer& layer) {
-  return CheckConv2D(layer) && CheckOutputChannels(layer, In(layer, 1)[0]) &&
+  return CheckConv2D(layer) && CheckOutputChannels(layer, InputShape(layer, kWeights)[0]) &&
          CheckInputChannelsKnown(layer) &&
-         Require(IsMultiple(In(layer).Back(), In(layer, 1).Back()), kInputShapesDiffer) &&
-         Require(IsMultiple(Out(layer).Back(), In(layer).Back() / In(layer, 1).Back()),
+         Require(IsMultiple(InputShape(layer).Back(), InputShape(layer, kWeights).Back()),
+                 kInputShapesDiffer) &&
+         Require(IsMultiple(OutputShape(layer).Back(),
+                            InputShape(layer).Back() / InputShape(layer, kWeights).Back()),
                  kOutputShapeDiffers);
 }
 
 bool Check(const Conv3DLayer& layer) {
-  const Dimensions &input = In(layer), &weight = In(layer, 1);
+  const Dimensions &input = InputShape(layer), &weight = InputShape(layer, kWeights);
   return CheckConvolution(layer) &&
          Require(layer.dilationRate.depth != 0,
                  "Dilation rate of depth should be greater than zero.") &&
@@ -102,19 +113,23 @@ bool Check(const Conv3DLayer& layer) {
                  "Dilation rate of width should be greater than zero.") &&
          Require(input.GetRank() == 5 && weight.GetRank() == 5, kInputRank) &&
          Require(!weight.IsDynamic(), "Weight with dynamic shape is unsupported.") &&
-         Require(Out(layer).GetRank() == 5, kOutputRank) && CheckInputChannelsKnown(layer) &&
+         Require(OutputShape(layer).GetRank() == 5, kOutputRank) &&
+         CheckInputChannelsKnown(layer) &&
          Require(IsMultiple(input.Back(), weight.Back()), kInputShapesDiffer) &&
          Require(IsMultiple(weight[0], layer.numGroups), "Invalid number of filters.") &&
          CheckOutputChannels(layer, weight[0]);
 }
 
 bool Check(const FullyConnectedLayer& layer) {
-  const Dimensions &input = In(layer), &weight = In(layer, 1), &out = Out(layer);
+  const Dimensions &input = InputShape(layer), &weight = InputShape(layer, kWeights),
+                   &out = OutputShape(layer);
   if (!CheckConvolution(layer) || !Require(weight.GetRank() == 2, "weight rank is invalid") ||
       !Require(out.GetRank() >= 2, kOutputRank) ||
       !Require(weight[0] == out.Back(), kOutputShapeDiffers)) {
     return false;
   }
+
+  // The input is read as `batch` rows, each as long as a filter.
   const uint32_t batch = out[out.GetRank() - 2];
   if (input.IsDynamic() || batch == kDynamic) return true;
   const uint64_t inputSize = input.GetNumElements64().value_or(0);
@@ -125,13 +140,15 @@ bool Check(const FullyConnectedLayer& layer) {
 }
 
 bool Check(const BatchMatMulLayer& layer) {
-  const Dimensions &a = In(layer), &b = In(layer, 1), &out = Out(layer);
+  const Dimensions &a = InputShape(layer, 0), &b = InputShape(layer, 1), &out = OutputShape(layer);
   const uint32_t rank = a.GetRank();
   if (!Require(rank >= 2 && b.GetRank() >= 2, kInputRank) ||
       !Require(out.GetRank() >= 2, kOutputRank) || !Require(rank == b.GetRank(), kInputRank) ||
       !Require(rank == out.GetRank(), kOutputRank)) {
     return false;
   }
+
+  // The last two axes are rows and columns of a matrix, and all others count matrices.
   for (uint32_t i = 0; i < rank - 2; ++i) {
     if (a[i] != b[i]) {
       return Fail("The dimensions {} of input1({}) and input2({}) should be the same.", i, a[i],
@@ -142,6 +159,8 @@ bool Check(const BatchMatMulLayer& layer) {
                   a[i]);
     }
   }
+
+  // `adj_x` and `adj_y` transpose the matrices of `a` and `b`.
   const uint32_t row = rank - 2, column = rank - 1;
   return Require(a[layer.adj_x ? row : column] == b[layer.adj_y ? column : row],
                  kInputShapesDiffer) &&
@@ -150,11 +169,11 @@ bool Check(const BatchMatMulLayer& layer) {
 }
 
 bool Check(const Pool2DBase& layer) {
-  return CheckOutputTypeMatchesInput(layer) && CheckRanks(layer, 4, 4);
+  return CheckOutputTypeMatchesInput(layer) && CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4);
 }
 
 bool Check(const Pool3DBase& layer) {
-  return CheckOutputTypeMatchesInput(layer) && CheckRanks(layer, 5, 5);
+  return CheckOutputTypeMatchesInput(layer) && CheckRanks(layer, /*inputRank=*/5, /*outputRank=*/5);
 }
 
 }  // namespace quiren::qir::validation

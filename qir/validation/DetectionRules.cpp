@@ -1,51 +1,61 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
+// Layers that detect objects in pictures, or cut out and resize regions of them. A region of
+// interest (ROI) is a box around an object.
+
 namespace quiren::qir::validation {
 namespace {
 
-constexpr uint32_t kBoxSize = 4;  // the corners of a box
+constexpr uint32_t kPointCoordinates = 2;  // x and y
+constexpr uint32_t kBoxCoordinates = 4;    // x and y of two opposite corners
 
 bool IsUnknownOrMultiple(uint32_t extent, uint32_t divisor) {
   return extent == kDynamic || extent % divisor == 0;
 }
 
-// Scores, boxes and batch indexes come one for each region of interest.
-bool AreRegionsKnown(const Shape& a, const Shape& b, const Shape& c) {
+// The first extent of each of these tensors is the number of regions. Returns true if it is known
+// for all of them.
+bool IsRegionCountKnown(const Shape& a, const Shape& b, const Shape& c) {
   return a[0] != kDynamic && b[0] != kDynamic && c[0] != kDynamic;
 }
 
-bool CheckResize(const ResizeBase& layer) { return CheckRanks(layer, 4, 4); }
+bool CheckResize(const ResizeBase& layer) {
+  return CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4);
+}
 
 }  // namespace
 
 bool Check(const BoxNmsLimitLayer& layer) {
-  const Shape &scores = In(layer, 0), &boxes = In(layer, 1), &batch = In(layer, 2);
+  const Shape &scores = InputShape(layer, 0), &boxes = InputShape(layer, 1),
+              &batch = InputShape(layer, 2);
   if (!Require(scores.GetRank() == 2, "Input score rank should be 2.") ||
       !Require(boxes.GetRank() == 2, "Input box rank should be 2.") ||
       !Require(batch.GetRank() == 1, "Input batch index rank should be 1.") ||
-      !Require(IsUnknownOrMultiple(boxes[1], kBoxSize),
+      !Require(IsUnknownOrMultiple(boxes[1], kBoxCoordinates),
                "Input box dimension 1 should be multiple of 4")) {
     return false;
   }
-  const bool known = AreRegionsKnown(scores, boxes, batch);
-  const uint32_t coordinates = GetExtent(Out(layer, 1), 1);
+  const bool known = IsRegionCountKnown(scores, boxes, batch);
+  const Shape& resultBoxes = OutputShape(layer, 1);
+  const uint32_t coordinates = GetExtent(resultBoxes, 1);
   return Require(!known || boxes[0] == scores[0],
                  "Input box should have the same ROI number as input score.") &&
          Require(!known || batch[0] == scores[0],
                  "Batch index info should have the same ROI number as input score.") &&
          Require(coordinates != kDynamic, "Box coordinate's dimension 1 should be fixed.") &&
-         Require(coordinates == kBoxSize, "Box coordinate's dimension 1 should be 4");
+         Require(coordinates == kBoxCoordinates, "Box coordinate's dimension 1 should be 4");
 }
 
 bool Check(const BboxTransformLayer& layer) {
-  const Shape &rois = In(layer, 0), &deltas = In(layer, 1), &batch = In(layer, 2),
-              &image = In(layer, 3);
+  const Shape &rois = InputShape(layer, 0), &deltas = InputShape(layer, 1),
+              &batch = InputShape(layer, 2), &image = InputShape(layer, 3);
+  // The deltas of quantised regions have 8 bits, all others the type of the regions.
   const bool isDeltaType =
       rois.type == DataType::UInt16Asymmetric
           ? deltas.type == DataType::UInt8Asymmetric || deltas.type == DataType::Int8Asymmetric
           : deltas.type == rois.type;
-  if (!Require(rois.type == Out(layer).type, "Data type of ROIs is invalid.") ||
+  if (!Require(rois.type == OutputShape(layer).type, "Data type of ROIs is invalid.") ||
       !Require(batch.type == DataType::Int32, "Data type of batch idx should be Int32.") ||
       !Require(image.type == rois.type, "Data type of image dims is invalid.") ||
       !Require(isDeltaType, "Data type of bbox delta is invalid.") ||
@@ -55,10 +65,10 @@ bool Check(const BboxTransformLayer& layer) {
       !Require(image.GetRank() == 2, "Image dimension info's rank should be two.")) {
     return false;
   }
-  const bool known = AreRegionsKnown(rois, deltas, batch);
+  const bool known = IsRegionCountKnown(rois, deltas, batch);
   return Require(rois[1] != kDynamic, "ROI proposal's dimension 1 should be fixed.") &&
-         Require(rois[1] == kBoxSize, "ROI proposal's dimension 1 should be 4") &&
-         Require(IsUnknownOrMultiple(deltas[1], kBoxSize),
+         Require(rois[1] == kBoxCoordinates, "ROI proposal's dimension 1 should be 4") &&
+         Require(IsUnknownOrMultiple(deltas[1], kBoxCoordinates),
                  "Box delta dimension 1 should be multiple of 4") &&
          Require(image[1] != kDynamic, "Image dimension info's dimension 1 should be fixed.") &&
          Require(image[1] == 2, "Image dimension info's dimension 1 should be 2.") &&
@@ -66,19 +76,21 @@ bool Check(const BboxTransformLayer& layer) {
                  "Box delta dimension 0 should be same as number of ROIs") &&
          Require(!known || batch[0] == rois[0],
                  "Batch index dimension 0 should be same as number of ROIs") &&
-         Require(Out(layer).dims() == deltas.dims(),
+         Require(OutputShape(layer).dims() == deltas.dims(),
                  "The output tensor should have the same shape as box delta.");
 }
 
 bool Check(const GenerateProposalsLayer& layer) {
-  const Shape &scores = In(layer, 0), &deltas = In(layer, 1), &anchors = In(layer, 2),
-              &image = In(layer, 3);
+  const Shape &scores = InputShape(layer, 0), &deltas = InputShape(layer, 1),
+              &anchors = InputShape(layer, 2), &image = InputShape(layer, 3);
+  const Shape &outScores = OutputShape(layer, 0), &outBoxes = OutputShape(layer, 1),
+              &outBatch = OutputShape(layer, 2);
   const bool isU8 = scores.type == DataType::UInt8Asymmetric;
-  return Require(scores.type == Out(layer, 0).type,
+  return Require(scores.type == outScores.type,
                  "Input scores data type should be equal to output scores.") &&
          Require(deltas.type == scores.type,
                  "Input scores data type should be equal to input bbox delta.") &&
-         Require(image.type == Out(layer, 1).type,
+         Require(image.type == outBoxes.type,
                  "Input image data type should be equal to output bbox.") &&
          Require(!isU8 || anchors.type == DataType::Int16Symmetric,
                  "Input anchors data type should be S16 when input scores is U8.") &&
@@ -88,16 +100,16 @@ bool Check(const GenerateProposalsLayer& layer) {
          Require(deltas.GetRank() == 4, "Input bbox delta rank should be equal to 4.") &&
          Require(anchors.GetRank() == 2, "Input anchors rank should be equal to 2.") &&
          Require(image.GetRank() == 2, "Input image sizes rank should be equal to 2.") &&
-         Require(Out(layer, 2).type == DataType::Int32,
+         Require(outBatch.type == DataType::Int32,
                  "Output batch index data type should be int32.") &&
-         Require(Out(layer, 0).GetRank() == 1, "Output scores rank should be equal to 1.") &&
-         Require(Out(layer, 1).GetRank() == 2, "Output bbox rank should be equal to 2.") &&
-         Require(Out(layer, 2).GetRank() == 1, "Output batch index rank should be equal to 1.");
+         Require(outScores.GetRank() == 1, "Output scores rank should be equal to 1.") &&
+         Require(outBoxes.GetRank() == 2, "Output bbox rank should be equal to 2.") &&
+         Require(outBatch.GetRank() == 1, "Output batch index rank should be equal to 1.");
 }
 
 bool Check(const HeatmapMaxKeyLayer& layer) {
-  const Shape &heat = In(layer, 0), &boxes = In(layer, 1), &scores = Out(layer, 0),
-              &points = Out(layer, 1);
+  const Shape &heat = InputShape(layer, 0), &boxes = InputShape(layer, 1),
+              &scores = OutputShape(layer, 0), &points = OutputShape(layer, 1);
   const uint32_t coordinates = GetExtent(points, 2);
   return Require(heat.type == scores.type, "Invalid input data type.") &&
          Require(boxes.type == points.type, "Invalid boxes data type.") &&
@@ -110,7 +122,7 @@ bool Check(const HeatmapMaxKeyLayer& layer) {
                  "or both non-dynamic and equal.") &&
          Require(boxes[1] != kDynamic,
                  "The dimension 1 of boxes in HeatmapMaxKeyLayer should not be dynamic.") &&
-         Require(boxes[1] == kBoxSize, "Size of boxes is invalid.") &&
+         Require(boxes[1] == kBoxCoordinates, "Size of boxes is invalid.") &&
          Require(DimsBothDynamicOrEqual(heat, 1, heat, 2),
                  "The dimension 1 and 2 of input shape should be both dynamic, "
                  "or both non-dynamic and equal.") &&
@@ -127,11 +139,13 @@ bool Check(const HeatmapMaxKeyLayer& layer) {
          Require(DimsBothDynamicOrEqual(heat, 3, points, 1),
                  "The dimension 3 of input shape and dimension 1 of the shape for the "
                  "second output should be both dynamic, or both non-dynamic and equal.") &&
-         Require(coordinates == kDynamic || coordinates == 2, "Invalid output size.");
+         Require(coordinates == kDynamic || coordinates == kPointCoordinates,
+                 "Invalid output size.");
 }
 
 bool Check(const RoiAlignLayer& layer) {
-  const Shape &input = In(layer, 0), &rois = In(layer, 1), &batch = In(layer, 2), &out = Out(layer);
+  const Shape &input = InputShape(layer, 0), &rois = InputShape(layer, 1),
+              &batch = InputShape(layer, 2), &out = OutputShape(layer);
   return CheckOutputTypeMatchesInput(layer) &&
          Require(batch.type == DataType::Int32, "The data type of BatchIdx should be Int32.") &&
          Require(input.type != DataType::UInt8Asymmetric || rois.type == DataType::UInt16Asymmetric,
@@ -140,7 +154,7 @@ bool Check(const RoiAlignLayer& layer) {
          Require(rois.GetRank() == 2, "Roi rank should be 2.") &&
          Require(batch.GetRank() == 1, "Batch index rank should be 1.") &&
          Require(rois[1] != kDynamic, "ROI coordinate dimension 1 must be fixed.") &&
-         Require(rois[1] == kBoxSize, "ROI coordinate dimension 1 must be 4.") &&
+         Require(rois[1] == kBoxCoordinates, "ROI coordinate dimension 1 must be 4.") &&
          Require(rois[0] == kDynamic || batch[0] == kDynamic || batch[0] == rois[0],
                  "Input ROI number should be equal to batch index number.") &&
          Require(out.GetRank() == 4, kOutputRank) &&
@@ -149,21 +163,21 @@ bool Check(const RoiAlignLayer& layer) {
 }
 
 bool Check(const CropAndResizeLayer& layer) {
-  const Shape &boxes = In(layer, 1), &boxIndex = In(layer, 2);
+  const Shape &boxes = InputShape(layer, 1), &boxIndex = InputShape(layer, 2);
   return CheckResize(layer) && CheckOutputTypeMatchesInput(layer) &&
          Require(boxIndex.GetRank() == 1, "Rank of the box index should be 1.") &&
          Require(boxIndex.type == DataType::Int32, "The box index type should be int32.") &&
          (boxes.IsDynamic() ||
           (Require(boxIndex.IsDynamic() || boxIndex[0] == GetExtent(boxes, 0),
                    "Box index size should be equal to batch size.") &&
-           Require(layer.HasDynamicOutput() || GetExtent(boxes, 0) == Out(layer)[0],
+           Require(layer.HasDynamicOutput() || GetExtent(boxes, 0) == OutputShape(layer)[0],
                    "Box number should be batch size.") &&
-           Require(GetExtent(boxes, 1) == kBoxSize,
+           Require(GetExtent(boxes, 1) == kBoxCoordinates,
                    "Box is a 2-D float tensor of shape [num_boxes, 4].")));
 }
 
 bool Check(const ResizeLayer& layer) {
-  const Shape &input = In(layer), &out = Out(layer);
+  const Shape &input = InputShape(layer), &out = OutputShape(layer);
   const bool known = !layer.HasDynamicOutput() && !input.IsDynamic();
   return CheckResize(layer) && CheckOutputTypeMatchesInput(layer) &&
          Require(!known || out[0] == input[0],

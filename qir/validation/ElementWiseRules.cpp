@@ -14,6 +14,7 @@ std::string ToText(const Tensor& tensor) {
   return os.str();
 }
 
+// Returns `holds`. If it is false, logs the warning with the first two operands.
 bool CheckOperandsChannelwise(const Layer& layer, bool holds, const char* warning) {
   return holds || Fail("{} Input1: {} and Input2: {}", warning, ToText(*layer.GetInput(0)),
                        ToText(*layer.GetInput(1)));
@@ -23,9 +24,10 @@ bool CheckOperandTypes(const Shape& a, const Shape& b) {
   return Require(IsTypeCompatible(a, b), kInputTypesDiffer);
 }
 
-// An operand that doesn't have the result's extents must broadcast to them.
+// If one operand has the extents of the result, the other must be broadcast to them. If both or
+// none has them, there is nothing to check.
 bool CheckBroadcast(const TwoOperandLayer& layer) {
-  const Dimensions& result = Out(layer);
+  const Dimensions& result = OutputShape(layer);
   const Dimensions& first = layer.GetFirstInput()->shape;
   const Dimensions& second = layer.GetSecondInput()->shape;
   const bool firstFits = result == first, secondFits = result == second;
@@ -39,47 +41,50 @@ bool CheckBroadcast(const TwoOperandLayer& layer) {
 bool Check(const ActivationBase& layer) { return CheckOutputShapeMatchesInput(layer); }
 
 bool Check(const PReluLayer& layer) {
-  return Require(GetBroadcastMultiples(In(layer), In(layer, 1)).has_value(), kInputShapesDiffer) &&
-         CheckOutputTypeMatchesInput(layer, 1) && CheckOutputShapeMatchesInput(layer);
+  return Require(GetBroadcastMultiples(InputShape(layer), InputShape(layer, kSlope)).has_value(),
+                 kInputShapesDiffer) &&
+         CheckOutputTypeMatchesInput(layer, kSlope) && CheckOutputShapeMatchesInput(layer);
 }
 
 bool Check(const ArgMinMaxBase& layer) {
-  return Require(In(layer).GetNumElements64() != 0, "Input must be non-empty.") &&
-         Require(layer.axis < In(layer).GetRank(), "Axis must be in the range [-n, n).");
+  return Require(InputShape(layer).GetNumElements64() != 0, "Input must be non-empty.") &&
+         Require(layer.axis < InputShape(layer).GetRank(), "Axis must be in the range [-n, n).");
 }
 
 bool Check(const ChannelWiseBase& layer) {
-  return CheckOperandTypes(In(layer), In(layer, 1)) &&
-         CheckOperandsChannelwise(layer, IsChannelwise(In(layer), In(layer, 1)),
+  return CheckOperandTypes(InputShape(layer), InputShape(layer, 1)) &&
+         CheckOperandsChannelwise(layer, IsChannelwise(InputShape(layer), InputShape(layer, 1)),
                                   "Two inputs should be channelwise.");
 }
 
 bool Check(const ChannelWiseMulAddLayer& layer) {
   return Check(static_cast<const ChannelWiseBase&>(layer)) &&
-         CheckOutputTypeMatchesInput(layer, 2) &&
-         CheckOperandsChannelwise(layer, IsChannelwise(In(layer), In(layer, 2)),
+         CheckOutputTypeMatchesInput(layer, kSummand) &&
+         CheckOperandsChannelwise(layer,
+                                  IsChannelwise(InputShape(layer), InputShape(layer, kSummand)),
                                   "Inputs should be channelwise.");
 }
 
 bool Check(const ElementWiseBase& layer) {
-  return CheckOperandTypes(In(layer), In(layer, 1)) && CheckBroadcast(layer);
+  return CheckOperandTypes(InputShape(layer), InputShape(layer, 1)) && CheckBroadcast(layer);
 }
 
 bool Check(const ComparisonBase& layer) {
-  return Require(Out(layer).type == DataType::Boolean, "The output data type should be boolean.") &&
-         CheckOperandTypes(In(layer), In(layer, 1)) && CheckBroadcast(layer);
+  return Require(OutputShape(layer).type == DataType::Boolean,
+                 "The output data type should be boolean.") &&
+         CheckOperandTypes(InputShape(layer), InputShape(layer, 1)) && CheckBroadcast(layer);
 }
 
 bool Check(const LogicalNotLayer& layer) {
-  return Require(Out(layer).type == DataType::Boolean,
+  return Require(OutputShape(layer).type == DataType::Boolean,
                  "The data type of output should be boolean.") &&
-         Require(In(layer).type == DataType::Boolean,
+         Require(InputShape(layer).type == DataType::Boolean,
                  "The data type of input should be boolean.") &&
          CheckOutputShapeMatchesInput(layer);
 }
 
 bool Check(const LogicalBinaryBase& layer) {
-  return Require(Out(layer).type == DataType::Boolean,
+  return Require(OutputShape(layer).type == DataType::Boolean,
                  "The data type of output should be boolean.") &&
          Require(layer.GetFirstInput()->shape.type == DataType::Boolean,
                  "The data type of input1 should be boolean.") &&
@@ -93,44 +98,50 @@ bool Check(const UnaryMathBase& layer) {
 }
 
 bool Check(const PowLayer& layer) {
-  return CheckOutputTypeMatchesInput(layer) && CheckOperandTypes(In(layer), In(layer, 1));
+  return CheckOutputTypeMatchesInput(layer) &&
+         CheckOperandTypes(InputShape(layer), InputShape(layer, 1));
 }
 
 bool Check(const SelectLayer& layer) {
-  const Dimensions& dims = In(layer);
-  return CheckOperandTypes(In(layer), In(layer, 1)) &&
-         Require(In(layer, 2).type == DataType::Boolean, "Condition should be boolean.") &&
-         Require(dims == In(layer, 1).dims() && dims == In(layer, 2).dims(), kInputShapesDiffer);
+  const Shape &first = InputShape(layer, 0), &second = InputShape(layer, 1);
+  const Shape& condition = InputShape(layer, kCondition);
+  return CheckOperandTypes(first, second) &&
+         Require(condition.type == DataType::Boolean, "Condition should be boolean.") &&
+         Require(first.dims() == second.dims() && first.dims() == condition.dims(),
+                 kInputShapesDiffer);
 }
 
 bool Check(const CastLayer& layer) { return CheckOutputShapeMatchesInput(layer); }
 
 bool Check(const QuantizeLayer& layer) {
-  return Require(!In(layer).IsQuantized(), kInputType) &&
-         Require(Out(layer).IsQuantized(), kOutputType) && CheckOutputShapeMatchesInput(layer);
+  return Require(!InputShape(layer).IsQuantized(), kInputType) &&
+         Require(OutputShape(layer).IsQuantized(), kOutputType) &&
+         CheckOutputShapeMatchesInput(layer);
 }
 
 bool Check(const DequantizeLayer& layer) {
-  return Require(In(layer).IsQuantized(), kInputType) &&
-         Require(!Out(layer).IsQuantized(), kOutputType) && CheckOutputShapeMatchesInput(layer);
+  return Require(InputShape(layer).IsQuantized(), kInputType) &&
+         Require(!OutputShape(layer).IsQuantized(), kOutputType) &&
+         CheckOutputShapeMatchesInput(layer);
 }
 
 bool Check(const RequantizeLayer& layer) {
-  const bool isInteger = IsInteger(In(layer).type), isFloat = IsFloat(In(layer).type);
-  return Require(!isInteger || In(layer).IsQuantized(), kInputType) &&
-         Require(!isInteger || Out(layer).IsQuantized(), kOutputType) &&
-         Require(!isFloat || IsFloat(Out(layer).type), kOutputType) &&
+  const bool isInteger = IsInteger(InputShape(layer).type),
+             isFloat = IsFloat(InputShape(layer).type);
+  return Require(!isInteger || InputShape(layer).IsQuantized(), kInputType) &&
+         Require(!isInteger || OutputShape(layer).IsQuantized(), kOutputType) &&
+         Require(!isFloat || IsFloat(OutputShape(layer).type), kOutputType) &&
          CheckOutputShapeMatchesInput(layer);
 }
 
 bool Check(const IdentityLayer& layer) {
-  return Require(In(layer) == Out(layer),
+  return Require(InputShape(layer) == OutputShape(layer),
                  "The input and output tensors should have the same shape.");
 }
 
 bool Check(const InitOnceLayer& layer) {
-  return Require(In(layer) == In(layer, 1), kInputShapesDiffer) &&
-         Require(In(layer) == Out(layer), kOutputShapeDiffers);
+  return Require(InputShape(layer) == InputShape(layer, 1), kInputShapesDiffer) &&
+         Require(InputShape(layer) == OutputShape(layer), kOutputShapeDiffers);
 }
 
 bool Check(const UpdateInputLayer& layer) {

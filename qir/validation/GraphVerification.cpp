@@ -7,10 +7,10 @@ namespace quiren::qir {
 namespace {
 
 bool VerifyInputs(const Graph& graph) {
-  const size_t used = llvm::count_if(CollectNonResultInputs(graph),
-                                     [](const Tensor* tensor) { return tensor->IsInput(); });
-  if (used > graph.inputs.size()) {
-    LogError("Invalid number of graph inputs: {} (Used: {})", graph.inputs.size(), used);
+  const size_t usedInputs = llvm::count_if(CollectNonResultInputs(graph),
+                                           [](const Tensor* tensor) { return tensor->IsInput(); });
+  if (usedInputs > graph.inputs.size()) {
+    LogError("Invalid number of graph inputs: {} (Used: {})", graph.inputs.size(), usedInputs);
     return false;
   }
   for (const Input* input : graph.inputs) {
@@ -22,12 +22,14 @@ bool VerifyInputs(const Graph& graph) {
 }
 
 bool VerifyOutputs(const Graph& graph) {
-  const auto marked = llvm::count_if(graph, [](const Layer& l) { return l.Is<OutputLayer>(); });
-  if (static_cast<size_t>(marked) != graph.outputs.size()) {
-    LogError("Invalid number of graph outputs: {} (OutputLayer: {})", graph.outputs.size(), marked);
+  const auto outputLayers =
+      llvm::count_if(graph, [](const Layer& l) { return l.Is<OutputLayer>(); });
+  if (static_cast<size_t>(outputLayers) != graph.outputs.size()) {
+    LogError("Invalid number of graph outputs: {} (OutputLayer: {})", graph.outputs.size(),
+             outputLayers);
     return false;
   }
-  // A graph that only writes back its inputs does something, too.
+  // A graph without outputs is of use only if it updates inputs.
   if (graph.outputs.empty() &&
       llvm::none_of(graph, [](const Layer& l) { return l.Is<UpdateInputLayer>(); })) {
     LogError("Graphs without any output are invalid");

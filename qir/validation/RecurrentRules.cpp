@@ -4,28 +4,32 @@
 namespace quiren::qir::validation {
 namespace {
 
+// QLSTMLayer has a fixed quantisation. Its 8-bit inputs and outputs stand for numbers from -1 to 1,
+// and its 16-bit cell state for numbers from -16 to 16.
 constexpr float kActivationScale = 0x1p-7f;
+constexpr int32_t kActivationZeroPoint = 128;
 constexpr float kCellStateScale = 0x1p-11f;
 
 bool HasActivationQuantization(const Shape& shape) {
-  return shape.GetZeroPoint() == 128 && shape.GetScale() == kActivationScale;
+  return shape.GetZeroPoint() == kActivationZeroPoint && shape.GetScale() == kActivationScale;
 }
 
-bool CheckPlain(const Shape& shape, DataType type, std::initializer_list<uint32_t> ranks,
-                const char* typeWarning, const char* rankWarning) {
+// Checks the type of an operand or a result, and that its rank is one of `ranks`.
+bool CheckTypeAndRank(const Shape& shape, DataType type, std::initializer_list<uint32_t> ranks,
+                      const char* typeWarning, const char* rankWarning) {
   return Require(shape.type == type, typeWarning) &&
          Require(llvm::is_contained(ranks, shape.GetRank()), rankWarning);
 }
 bool CheckInput(const Shape& shape, DataType type, std::initializer_list<uint32_t> ranks) {
-  return CheckPlain(shape, type, ranks, kInputType, kInputRank);
+  return CheckTypeAndRank(shape, type, ranks, kInputType, kInputRank);
 }
 bool CheckOutput(const Shape& shape, DataType type, std::initializer_list<uint32_t> ranks) {
-  return CheckPlain(shape, type, ranks, kOutputType, kOutputRank);
+  return CheckTypeAndRank(shape, type, ranks, kOutputType, kOutputRank);
 }
 
 bool IsLeftOut(const Tensor* tensor) { return !tensor || tensor->IsInvalid(); }
 
-// Operands and results of QLSTMV2Layer, with the names that messages call them by.
+// The next functions check operands and results of QLSTMV2Layer. `name` is for the warnings.
 
 bool CheckQLSTMRank(const Shape& shape, uint32_t rank, const char* name) {
   return shape.GetRank() == rank || Fail("{} rank should be equal to {}.", name, rank);
@@ -72,25 +76,26 @@ bool CheckQLSTMBias(const Tensor* tensor, const char* name) {
 }  // namespace
 
 bool Check(const LSTMLayer& layer) {
+  // Where there are four operands in a row, they are for the input, forget, cell and output gate.
   static constexpr struct {
     uint8_t rank;
     bool optional = false;
   } kOperands[LSTMLayer::kNumInputs] = {
       {2},                                        // input
-      {2, true}, {2},       {2},       {2},       // input to input, forget, cell and output gate
-      {2, true}, {2},       {2},       {2},       // recurrent to the same
-      {1, true}, {1, true}, {1, true},            // cell to input, forget and output gate
-      {1, true}, {1},       {1},       {1},       // biases of the gates
-      {2, true}, {1, true},                       // projection: weights, bias
-      {2},       {2},                             // output state, cell state
-      {0},       {0},                             // clips of cell and projection
-      {1, true}, {1, true}, {1, true}, {1, true}  // normalisation of the gates
+      {2, true}, {2},       {2},       {2},       // weights for the input
+      {2, true}, {2},       {2},       {2},       // weights for the previous output
+      {1, true}, {1, true}, {1, true},            // weights for the cell state; no cell gate
+      {1, true}, {1},       {1},       {1},       // biases
+      {2, true}, {1, true},                       // weights and bias of the projection
+      {2},       {2},                             // previous output, previous cell state
+      {0},       {0},                             // limits for cell state and projection
+      {1, true}, {1, true}, {1, true}, {1, true}  // weights of the layer normalisation
   };
-  constexpr uint32_t kCellClip = 20, kProjectionClip = 21;
-  const DataType type = In(layer).type;
+  constexpr uint32_t kCellClip = 20, kProjectionClip = 21;  // the limits
+  const DataType type = InputShape(layer).type;
   const bool isCommonFloat = type == DataType::Float16 || type == DataType::Float32;
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
-    const Shape& operand = In(layer, i);
+    const Shape& operand = InputShape(layer, i);
     if (kOperands[i].optional && operand.type == DataType::Invalid) continue;
     const bool isClip = i == kCellClip || i == kProjectionClip;
     if (!Require(!isClip || !isCommonFloat || operand.type == type, kInputType) ||
@@ -103,39 +108,42 @@ bool Check(const LSTMLayer& layer) {
   });
 }
 
+// Operands 1 to 8 are weights, 9 to 12 biases, 13 is the previous cell state and 14 the previous
+// output.
 bool Check(const QLSTMLayer& layer) {
   constexpr auto kActivation = DataType::UInt8Asymmetric, kCellState = DataType::Int16Symmetric;
-  const Shape &input = In(layer), &previousCell = In(layer, 13), &previousOutput = In(layer, 14);
+  const Shape &input = InputShape(layer), &previousCell = InputShape(layer, 13),
+              &previousOutput = InputShape(layer, 14);
   if (!CheckInput(input, kActivation, {2, 4}) ||
-      !Require(input.GetZeroPoint() == 128, "Invalid input offset.") ||
+      !Require(input.GetZeroPoint() == kActivationZeroPoint, "Invalid input offset.") ||
       !Require(input.GetScale() == kActivationScale, "Invalid input scale.")) {
     return false;
   }
   for (uint32_t weight = 1; weight <= 8; ++weight) {
-    if (!CheckInput(In(layer, weight), DataType::UInt8Asymmetric, {2})) return false;
+    if (!CheckInput(InputShape(layer, weight), DataType::UInt8Asymmetric, {2})) return false;
   }
   for (uint32_t bias = 9; bias <= 12; ++bias) {
-    if (!CheckInput(In(layer, bias), DataType::Int32Symmetric, {1})) return false;
+    if (!CheckInput(InputShape(layer, bias), DataType::Int32Symmetric, {1})) return false;
   }
   return CheckInput(previousCell, kCellState, {2, 4}) &&
          previousCell.GetScale() == kCellStateScale &&
          CheckInput(previousOutput, kActivation, {2, 4}) &&
          HasActivationQuantization(previousOutput) &&
-         Require(Out(layer, 1).IsQuantized(), kOutputType) &&
-         CheckOutput(Out(layer, 0), kCellState, {2, 4}) &&
-         Out(layer, 0).GetScale() == kCellStateScale &&
-         CheckOutput(Out(layer, 1), kActivation, {2, 4}) &&
-         HasActivationQuantization(Out(layer, 1));
+         Require(OutputShape(layer, 1).IsQuantized(), kOutputType) &&
+         CheckOutput(OutputShape(layer, 0), kCellState, {2, 4}) &&
+         OutputShape(layer, 0).GetScale() == kCellStateScale &&
+         CheckOutput(OutputShape(layer, 1), kActivation, {2, 4}) &&
+         HasActivationQuantization(OutputShape(layer, 1));
 }
 
 bool Check(const QLSTMV2Layer& layer) {
   const auto input = [&](uint32_t i) { return layer.GetInput(i); };
-  return CheckQLSTMActivation(In(layer, 0), "Input") &&
-         CheckQLSTMActivation(In(layer, 18), "PrevOutput") &&
-         CheckQLSTMCellState(In(layer, 19), "PrevCellState") &&
-         CheckQLSTMActivation(Out(layer, 0), "OutputState") &&
-         CheckQLSTMCellState(Out(layer, 1), "OutputCellState") &&
-         CheckQLSTMActivation(Out(layer, 2), "Output") &&
+  return CheckQLSTMActivation(InputShape(layer, 0), "Input") &&
+         CheckQLSTMActivation(InputShape(layer, 18), "PrevOutput") &&
+         CheckQLSTMCellState(InputShape(layer, 19), "PrevCellState") &&
+         CheckQLSTMActivation(OutputShape(layer, 0), "OutputState") &&
+         CheckQLSTMCellState(OutputShape(layer, 1), "OutputCellState") &&
+         CheckQLSTMActivation(OutputShape(layer, 2), "Output") &&
          CheckQLSTMWeight(input(2), "Input2ForgetWeight") &&
          CheckQLSTMWeight(input(3), "Input2CellWeight") &&
          CheckQLSTMWeight(input(4), "Input2OutputWeight") &&

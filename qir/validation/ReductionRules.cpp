@@ -5,44 +5,49 @@ namespace quiren::qir::validation {
 
 bool Check(const ReduceBase& layer) {
   return CheckOutputTypeMatchesInput(layer) &&
-         Require(In(layer, 1).GetRank() <= 1, "Axis should be scalar or 1-D tensor") &&
-         Require(In(layer, 1).type == DataType::Int32, "Type of axis should be int32.");
+         Require(InputShape(layer, kAxes).GetRank() <= 1, "Axis should be scalar or 1-D tensor") &&
+         Require(InputShape(layer, kAxes).type == DataType::Int32, "Type of axis should be int32.");
 }
 
 bool Check(const MeanLayer& layer) {
   return CheckOutputTypeMatchesInput(layer) &&
-         Require(In(layer, 1).GetRank() == 1, "The axis should be a 1-D tensor.") &&
-         Require(In(layer, 1).type == DataType::Int32, "The data type of axis should be Int32.");
+         Require(InputShape(layer, kAxes).GetRank() == 1, "The axis should be a 1-D tensor.") &&
+         Require(InputShape(layer, kAxes).type == DataType::Int32,
+                 "The data type of axis should be Int32.");
 }
 
 bool Check(const SumLayer& layer) {
   return CheckOutputTypeMatchesInput(layer) &&
-         Require(In(layer, 1).type == DataType::Int32, "Type of axis should be int32");
+         Require(InputShape(layer, kAxes).type == DataType::Int32, "Type of axis should be int32");
 }
 
 bool Check(const TopKLayer& layer) {
-  return Require(In(layer, 1).type == DataType::Int32, "Data type of K should be Int32.") &&
-         Require(In(layer, 1).GetRank() == 0, "Rank of K is invalid.");
+  return Require(InputShape(layer, kCount).type == DataType::Int32,
+                 "Data type of K should be Int32.") &&
+         Require(InputShape(layer, kCount).GetRank() == 0, "Rank of K is invalid.");
 }
 
 bool Check(const L2NormLayer& layer) {
   return CheckOutputTypeMatchesInput(layer) &&
-         Require(In(layer, 1).GetRank() <= 1, "Rank of axis should be 0 or 1.");
+         Require(InputShape(layer, kAxes).GetRank() <= 1, "Rank of axis should be 0 or 1.");
 }
 
 bool Check(const LRNLayer& layer) { return CheckOutputTypeMatchesInput(layer); }
 
 bool Check(const InstanceNormLayer& layer) {
-  const Dimensions &gamma = In(layer, 1), &beta = In(layer, 2);
+  const Dimensions &gamma = InputShape(layer, kGamma), &beta = InputShape(layer, kBeta);
   return Require(gamma == beta, "Gamma dimension should be equal to beta dimension.") &&
-         Require(!layer.perChannel || gamma.Back() == In(layer).Back(),
+         Require(!layer.perChannel || gamma.Back() == InputShape(layer).Back(),
                  "Gamma dimension should be equal to channel size for per-channel.");
 }
 
 bool Check(const LayerNormLayer& layer) {
-  const Dimensions &input = In(layer), &gamma = In(layer, 1), &beta = In(layer, 2);
+  const Dimensions &input = InputShape(layer), &gamma = InputShape(layer, kGamma),
+                   &beta = InputShape(layer, kBeta);
   const int64_t rank = input.GetRank();
   const auto isAxis = [&](int32_t axis) { return -rank <= axis && axis < rank; };
+  // Gamma must have the extents of the input from the axis `beginParamsAxis` on, which is counted
+  // from the end.
   const auto isPartOfInput = [&] {
     const auto normalized = input.extents().take_back(-layer.beginParamsAxis);
     return gamma.GetRank() <= normalized.size() &&

@@ -2,8 +2,9 @@
 
 #include "qir/Layers.h"
 
-// One `Check` for each kind of layer, or for a family whose kinds have the same rules. A kind that
-// has neither doesn't compile.
+// The validation rules: a function `Check` for each kind of layer, or one for a family whose kinds
+// have the same rules. It returns true if the layer is valid, and else logs why it isn't. This
+// project doesn't build if a kind has no rules.
 
 namespace quiren::qir::validation {
 
@@ -104,6 +105,7 @@ bool Check(const QLSTMV2Layer& layer);
 // Validation.cpp
 bool Check(const CompositeLayer& layer);
 
+// Any such layer is valid.
 inline bool Check(const CustomBase&) { return true; }
 inline bool Check(const OutputLayer&) { return true; }
 inline bool Check(const WaitLayer&) { return true; }

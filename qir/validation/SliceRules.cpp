@@ -3,23 +3,24 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// Kinds that take a part of a tensor, or put something around it.
+// Layers that take a part of a tensor or add elements around it.
 
 namespace quiren::qir::validation {
 namespace {
 
-// Operand 1 says where to begin.
+// Checks what SliceLayer and StridedSliceLayer have in common, such as the position where the slice
+// begins.
 bool CheckSlice(const SliceFamilyBase& layer) {
-  const Shape &input = In(layer), &out = Out(layer);
+  const Shape &input = InputShape(layer), &out = OutputShape(layer);
   if (!Require(input.GetRank() == out.GetRank(), kOutputShapeDiffers) ||
       !CheckOutputTypeMatchesInput(layer) ||
-      !CheckInt32Vector(In(layer, 1), input.GetRank(), "Rank of the begin should be 1.",
-                        "Type of the begin should be int32.",
+      !CheckInt32Vector(InputShape(layer, kBegin), input.GetRank(),
+                        "Rank of the begin should be 1.", "Type of the begin should be int32.",
                         "Begin output size should be equal to rank of input shape.") ||
-      !CheckHasValues(layer, 1, input.GetRank())) {
+      !CheckHasValues(layer, kBegin, input.GetRank())) {
     return false;
   }
-  const auto begin = GetValues(layer, 1);
+  const auto begin = GetInt32Values(layer, kBegin);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
     if (begin[i] < 0 || static_cast<uint32_t>(begin[i]) >= input[i]) {
       return Fail("Invalid begin[{}] : {}", i, begin[i]);
@@ -28,9 +29,11 @@ bool CheckSlice(const SliceFamilyBase& layer) {
   return true;
 }
 
+// Returns true if the result is as large as input and paddings together. Dynamic extents are
+// skipped.
 bool HasPaddedExtents(const PadBase& layer) {
-  const Dimensions &input = In(layer), &out = Out(layer);
-  const auto paddings = GetValues(layer, 1);
+  const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
+  const auto paddings = GetInt32Values(layer, kPaddings);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
     const int64_t extent = int64_t{input[i]} + paddings[2 * i] + paddings[2 * i + 1];
     if (input[i] != kDynamic && out[i] != kDynamic && out[i] != extent) return false;
@@ -38,16 +41,17 @@ bool HasPaddedExtents(const PadBase& layer) {
   return true;
 }
 
-// Operand 1 holds how much goes before and behind each axis.
+// Checks what all kinds of PadBase have in common.
 bool CheckPad(const PadBase& layer) {
-  const Shape &input = In(layer), &paddings = In(layer, 1);
+  const Shape &input = InputShape(layer), &paddings = InputShape(layer, kPaddings);
   return CheckOutputTypeMatchesInput(layer) &&
-         Require(input.GetRank() == Out(layer).GetRank(), kOutputShapeDiffers) &&
-         CheckSameQuantization(input, Out(layer)) &&
+         Require(input.GetRank() == OutputShape(layer).GetRank(), kOutputShapeDiffers) &&
+         CheckSameQuantization(input, OutputShape(layer)) &&
          Require(paddings.type == DataType::Int32, "The data type of paddings should be Int32") &&
          Require(paddings.dims() == Dimensions{input.GetRank(), 2}, "Invalid paddings") &&
-         CheckHasValues(layer, 1, 2 * input.GetRank()) &&
-         Require(llvm::all_of(GetValues(layer, 1), [](int32_t padding) { return padding >= 0; }),
+         CheckHasValues(layer, kPaddings, 2 * input.GetRank()) &&
+         Require(llvm::all_of(GetInt32Values(layer, kPaddings),
+                              [](int32_t padding) { return padding >= 0; }),
                  "Paddings must be non-negative") &&
          Require(HasPaddedExtents(layer), kOutputShapeDiffers);
 }
@@ -55,17 +59,19 @@ bool CheckPad(const PadBase& layer) {
 }  // namespace
 
 bool Check(const SliceLayer& layer) {
-  const Dimensions &input = In(layer), &out = Out(layer);
+  const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   if (!CheckSlice(layer) ||
-      !Require(In(layer, 2).GetRank() == 1, "Rank of the slice size should be 1.") ||
-      !Require(In(layer, 2).type == DataType::Int32, "Type of the slice size should be int32.") ||
-      !CheckHasValues(layer, 2, input.GetRank())) {
+      !Require(InputShape(layer, kSliceSize).GetRank() == 1,
+               "Rank of the slice size should be 1.") ||
+      !Require(InputShape(layer, kSliceSize).type == DataType::Int32,
+               "Type of the slice size should be int32.") ||
+      !CheckHasValues(layer, kSliceSize, input.GetRank())) {
     return false;
   }
-  const auto begin = GetValues(layer, 1), sizes = GetValues(layer, 2);
+  const auto begin = GetInt32Values(layer, kBegin), sizes = GetInt32Values(layer, kSliceSize);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
     const int64_t rest = input[i] == kDynamic ? kDynamic : int64_t{input[i]} - begin[i];
-    const int64_t size = sizes[i] == -1 ? rest : sizes[i];
+    const int64_t size = sizes[i] == -1 ? rest : sizes[i];  // -1 takes all up to the end
     if (size != out[i]) {
       return Fail("The offset of slice size axis {} should be equal to output size: {}, now got {}",
                   i, out[i], size);
@@ -76,7 +82,8 @@ bool Check(const SliceLayer& layer) {
 
 bool Check(const StridedSliceLayer& layer) {
   return CheckSlice(layer) &&
-         CheckInt32Vector(In(layer, 2), In(layer).GetRank(), "Stride should be a 1-D tensor.",
+         CheckInt32Vector(InputShape(layer, kSliceStride), InputShape(layer).GetRank(),
+                          "Stride should be a 1-D tensor.",
                           "The data type of stride should be Int32.", kInputShapesDiffer);
 }
 
@@ -85,11 +92,11 @@ bool Check(const PadBase& layer) { return CheckPad(layer); }
 bool Check(const MirrorPadLayer& layer) {
   if (!CheckPad(layer)) return false;
   const bool reflect = layer.mode == MirrorPadMode::kReflect;
-  const auto paddings = GetValues(layer, 1);
-  for (uint32_t i = 0; i < In(layer).GetRank(); ++i) {
-    // Reflection leaves out the edge itself.
-    const int64_t most = int64_t{In(layer)[i]} - reflect;
-    if (std::max(paddings[2 * i], paddings[2 * i + 1]) > most) {
+  const auto paddings = GetInt32Values(layer, kPaddings);
+  for (uint32_t i = 0; i < InputShape(layer).GetRank(); ++i) {
+    // Reflection doesn't repeat the element at the edge, so there is one less to fill the padding.
+    const int64_t maxPadding = int64_t{InputShape(layer)[i]} - reflect;
+    if (std::max(paddings[2 * i], paddings[2 * i + 1]) > maxPadding) {
       return Fail("{}", reflect ? "Reflect paddings must be less than the dimension size"
                                 : "Symmetric paddings must be less equal than the dimension size");
     }
@@ -99,8 +106,8 @@ bool Check(const MirrorPadLayer& layer) {
 
 bool Check(const PadLayer& layer) {
   if (!CheckPad(layer)) return false;
-  if (!AsConstant(layer.GetInput(2))) return true;
-  const Shape &input = In(layer), &value = In(layer, 2);
+  if (!AsConstant(layer.GetInput(kPadValue))) return true;
+  const Shape &input = InputShape(layer), &value = InputShape(layer, kPadValue);
   return Require(value.GetNumElements64() == 1, "Pad value should be a scalar") &&
          Require(value.type == input.type,
                  "The data type of pad value must have the same type as input.") &&

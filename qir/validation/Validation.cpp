@@ -8,13 +8,14 @@
 namespace quiren::qir {
 namespace {
 
-// So that the rules, and all who come after them, may count on what the catalogue says.
+// Checks that the layer has the number of operands and results that LayerKinds.def says, and that
+// no operand is nullptr unless it is optional. The rules, passes and backends rely on that.
 bool CheckLinks(const Layer& layer) {
   if (!HasExpectedLinks(layer)) {
     return validation::Fail("Unexpected number of inputs or results: {} and {}",
                             layer.GetNumInputs(), layer.GetNumOutputs());
   }
-  // The parts of a composite answer for themselves.
+  // The operands of a composite are those of its first layer, which is checked by itself.
   const bool mayLeaveOut = MayLeaveOutInputs(layer) || layer.Is<CompositeLayer>();
   return validation::Require(mayLeaveOut || !llvm::is_contained(layer.GetInputTensors(), nullptr),
                              "An input is missing");

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+
+// The positions of operands among the inputs of a layer. Operand 0 is the tensor that the layer is
+// applied to.
+
+namespace quiren::qir::operands {
+
+// Convolutions and FullyConnectedLayer
+inline constexpr uint32_t kWeights = 1, kBias = 2;
+
+// ReduceBase, L2NormLayer and ReverseLayer
+inline constexpr uint32_t kAxes = 1;
+
+// PReluLayer: the factors of negative elements
+inline constexpr uint32_t kSlope = 1;
+
+// ChannelWiseMulAddLayer: the factor and the summand of each channel
+inline constexpr uint32_t kFactor = 1, kSummand = 2;
+
+// SelectLayer: where operand 0 is chosen and not operand 1
+inline constexpr uint32_t kCondition = 2;
+
+// InstanceNormLayer and LayerNormLayer: factors and summands that follow the normalisation
+inline constexpr uint32_t kGamma = 1, kBeta = 2;
+
+// TopKLayer: how many elements to find
+inline constexpr uint32_t kCount = 1;
+
+// GatherLayer: the positions of the elements to take
+inline constexpr uint32_t kIndices = 1;
+
+// TransposeLayer: the input's axis for each axis of the result
+inline constexpr uint32_t kPermutation = 1;
+
+// TileLayer: how often to repeat the input along each axis
+inline constexpr uint32_t kMultiples = 1;
+
+// SliceLayer and StridedSliceLayer: the first element along each axis, and then how many to take or
+// how far apart they are
+inline constexpr uint32_t kBegin = 1, kSliceSize = 2, kSliceStride = 2;
+
+// PadBase: how many elements to add before and behind the input along each axis, and their value
+inline constexpr uint32_t kPaddings = 1, kPadValue = 2;
+
+// BatchToSpaceLayer and SpaceToBatchLayer: the height and width of a block, and how many rows and
+// columns to remove from the result or to add to the input
+inline constexpr uint32_t kBlockSize = 1, kCrops = 2, kBlockPaddings = 2;
+
+}  // namespace quiren::qir::operands
