@@ -11,20 +11,20 @@
 namespace quiren::compiler {
 namespace {
 
-// An object of a step, whether it has its place in memory or not.
+// A tensor that a step reads or writes.
 struct PassedObject {
   qir::Dimensions dims;
-  TensorLayout callers;
-  TensorLayout stored;
+  TensorLayout callerLayout;  // if it is an input or output of the network
+  TensorLayout storedLayout;  // for the step
 };
 
-// What is asked of a step.
-struct Step {
-  dla::IOOpndToTensorMap& links;
+// A step, whether its backend is still waiting or has finished.
+struct StepView {
+  dla::IOOpndToTensorMap& links;  // which objects are its inputs and outputs
   std::function<std::optional<PassedObject>(uint64_t id)> findObject;
 };
 
-Step MakeStep(EmissionProgress& step) {
+StepView MakeStepView(EmissionProgress& step) {
   return {step.ioMaps, [&step](uint64_t id) -> std::optional<PassedObject> {
             const dla::ObjectDecl* object = step.objects.Find(id);
             if (!object) return std::nullopt;
@@ -33,7 +33,7 @@ Step MakeStep(EmissionProgress& step) {
           }};
 }
 
-Step MakeStep(dla::CompiledResult& step) {
+StepView MakeStepView(dla::CompiledResult& step) {
   return {step.mIOOpndToTensorMap, [&step](uint64_t id) -> std::optional<PassedObject> {
             const dla::MemoryObject* object = step.mMemoryMap.FindObject(id);
             if (!object) return std::nullopt;
@@ -43,7 +43,7 @@ Step MakeStep(dla::CompiledResult& step) {
           }};
 }
 
-// An object by which a step takes part in a link.
+// One side of a link: the object by which a step reads or writes what the link passes on.
 struct Endpoint {
   uint32_t step;
   uint64_t id;
@@ -53,9 +53,10 @@ using EndpointsByLink = std::map<uint64_t, std::vector<Endpoint>>;
 
 class BridgeBuilder {
  public:
-  BridgeBuilder(qir::Module& module, std::vector<Step> steps)
+  BridgeBuilder(qir::Module& module, std::vector<StepView> steps)
       : module_(module), steps_(std::move(steps)) {}
 
+  // Finds the steps and objects on both sides of every link.
   bool CollectEndpoints() {
     for (uint32_t i = 0; i < steps_.size(); ++i) {
       for (const auto& [link, entries] : steps_[i].links.mInputMap) {
@@ -70,6 +71,7 @@ class BridgeBuilder {
     return true;
   }
 
+  // Converts inputs of the network for the steps that need another layout than the caller's.
   bool BridgeInputs() {
     for (const auto& [link, readers] : readers_) {
       if (dla::IsTransitLink(link)) continue;
@@ -79,19 +81,22 @@ class BridgeBuilder {
         qir::Graph& graph = GetGraph(Bridge::Kind::kInput, reader.step, link);
         const auto converted = AddConversion(graph, dims, link, from, to);
         if (!converted) return false;
-        Relink(steps_[reader.step].links.mInputMap, link, *converted, reader.id);
+        ChangeLink(steps_[reader.step].links.mInputMap, link, *converted, reader.id);
       }
     }
     return true;
   }
 
-  // Without conversions the caller can hand over an input in one form only.
+  // For inputs that aren't converted: checks that all steps need an input in the same layout, since
+  // the caller hands it over only once.
   bool CheckInputs() const {
     for (const auto& [link, readers] : readers_) {
       if (dla::IsTransitLink(link)) continue;
-      const TensorLayout& first = readers.front().object.stored;
-      const auto isAlike = [&](const Endpoint& reader) { return reader.object.stored == first; };
-      if (std::ranges::all_of(readers, isAlike)) continue;
+      const TensorLayout& first = readers.front().object.storedLayout;
+      const auto hasSameLayout = [&](const Endpoint& reader) {
+        return reader.object.storedLayout == first;
+      };
+      if (std::ranges::all_of(readers, hasSameLayout)) continue;
       LogError("Input {} has to be converted: its readers need it in different forms",
                qir::IOLink::FromKey(link).index);
       return false;
@@ -99,6 +104,7 @@ class BridgeBuilder {
     return true;
   }
 
+  // Converts outputs of the network that steps write in another layout than the caller's.
   bool BridgeOutputs() {
     for (const auto& [link, writers] : writers_) {
       if (dla::IsTransitLink(link)) continue;
@@ -106,32 +112,34 @@ class BridgeBuilder {
         const auto& [dims, to, from] = writer.object;
         if (from == to) continue;
         dla::IOOpndMap& outputs = steps_[writer.step].links.mOutputMap;
-        uint64_t stored = MakeTransitLink(writer.id);
-        // By this link, other steps may get the tensor as a second object.
-        const auto known = outputs.find(stored);
+        // The link from the step to the conversion. A tensor that also goes to other steps can have
+        // a second object for them, which already has the tensor's link.
+        uint64_t transitLink = MakeTransitLink(writer.id);
+        const auto known = outputs.find(transitLink);
         if (known != outputs.end() && known->second.front().mId != writer.id) {
-          stored = MakeTransitLink(qir::TakeTensorId());
+          transitLink = MakeTransitLink(qir::TakeTensorId());
         }
         qir::Graph& graph = GetGraph(Bridge::Kind::kOutput, writer.step, link);
-        if (!AddConversion(graph, dims, stored, from, to, link)) return false;
-        Relink(outputs, link, stored, writer.id);
+        if (!AddConversion(graph, dims, transitLink, from, to, link)) return false;
+        ChangeLink(outputs, link, transitLink, writer.id);
       }
     }
     return true;
   }
 
+  // Converts tensors that one step writes in another layout than a later step needs.
   bool BridgeSteps() {
     for (const auto& [link, writers] : writers_) {
       if (!dla::IsTransitLink(link)) continue;
       const Endpoint& writer = writers.front();
-      const TensorLayout& from = writer.object.stored;
+      const TensorLayout& from = writer.object.storedLayout;
       for (const Endpoint& reader : readers_[link]) {
-        const TensorLayout& to = reader.object.stored;
+        const TensorLayout& to = reader.object.storedLayout;
         if (from == to) continue;
         qir::Graph& graph = GetGraph(Bridge::Kind::kBetweenSteps, writer.step, reader.step);
         const auto converted = AddConversion(graph, writer.object.dims, link, from, to);
         if (!converted) return false;
-        Relink(steps_[reader.step].links.mInputMap, link, *converted, reader.id);
+        ChangeLink(steps_[reader.step].links.mInputMap, link, *converted, reader.id);
       }
     }
     return true;
@@ -156,30 +164,33 @@ class BridgeBuilder {
     return true;
   }
 
-  // All tensors between the same two ends share a graph.
-  qir::Graph& GetGraph(Bridge::Kind kind, uint32_t step, uint64_t other) {
-    qir::Graph*& graph = graphs_[{kind, step, other}];
+  // Returns the graph that converts between a step and the other end: a step as well, or a link to
+  // the caller. All tensors between the same ends are converted in one graph.
+  qir::Graph& GetGraph(Bridge::Kind kind, uint32_t step, uint64_t otherEnd) {
+    qir::Graph*& graph = graphs_[{kind, step, otherEnd}];
     if (!graph) graph = module_.AddGraph();
     return *graph;
   }
 
-  static void Relink(dla::IOOpndMap& map, uint64_t from, uint64_t to, uint64_t id) {
-    std::vector<dla::IOEntry>& old = map[from];
+  // Moves the entry of the object `id` from one link to another.
+  static void ChangeLink(dla::IOOpndMap& map, uint64_t from, uint64_t to, uint64_t id) {
+    std::vector<dla::IOEntry>& oldEntries = map[from];
     const auto hasId = [id](const dla::IOEntry& entry) { return entry.mId == id; };
-    const auto entry = std::find_if(old.begin(), old.end(), hasId);
-    std::vector<dla::IOEntry>& entries = map[to];
-    if (std::none_of(entries.begin(), entries.end(), hasId)) entries.push_back(*entry);
-    old.erase(entry);
-    if (old.empty()) map.erase(from);
+    const auto entry = std::find_if(oldEntries.begin(), oldEntries.end(), hasId);
+    std::vector<dla::IOEntry>& newEntries = map[to];
+    if (std::none_of(newEntries.begin(), newEntries.end(), hasId)) newEntries.push_back(*entry);
+    oldEntries.erase(entry);
+    if (oldEntries.empty()) map.erase(from);
   }
 
   qir::Module& module_;
-  const std::vector<Step> steps_;
+  const std::vector<StepView> steps_;
   EndpointsByLink readers_;
   EndpointsByLink writers_;
-  std::map<std::tuple<Bridge::Kind, uint32_t, uint64_t>, qir::Graph*> graphs_;
+  std::map<std::tuple<Bridge::Kind, uint32_t, uint64_t>, qir::Graph*> graphs_;  // see GetGraph
 };
 
+// See BuildBridges, which makes the builder for both kinds of steps.
 std::optional<std::vector<Bridge>> Build(BridgeBuilder builder, bool bridgeInputs,
                                          bool bridgeOutputs) {
   if (!builder.CollectEndpoints()) return std::nullopt;
@@ -190,9 +201,9 @@ std::optional<std::vector<Bridge>> Build(BridgeBuilder builder, bool bridgeInput
 }
 
 template <typename T>
-std::vector<Step> MakeSteps(std::span<const T> steps) {
-  std::vector<Step> views;
-  for (const T& step : steps) views.push_back(MakeStep(*step));
+std::vector<StepView> MakeStepViews(std::span<const T> steps) {
+  std::vector<StepView> views;
+  for (const T& step : steps) views.push_back(MakeStepView(*step));
   return views;
 }
 
@@ -201,25 +212,26 @@ std::vector<Step> MakeSteps(std::span<const T> steps) {
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs) {
-  return Build(BridgeBuilder(module, MakeSteps(steps)), bridgeInputs, bridgeOutputs);
+  return Build(BridgeBuilder(module, MakeStepViews(steps)), bridgeInputs, bridgeOutputs);
 }
 
 std::optional<std::vector<Bridge>> BuildBridges(
     qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
     bool bridgeInputs, bool bridgeOutputs) {
-  return Build(BridgeBuilder(module, MakeSteps(steps)), bridgeInputs, bridgeOutputs);
+  return Build(BridgeBuilder(module, MakeStepViews(steps)), bridgeInputs, bridgeOutputs);
 }
 
-TargetId::Kind GetConverter(const CompilerOptions& options, const qir::Graph& bridge) {
+TargetId::Kind ChooseBridgeTarget(const CompilerOptions& options, const qir::Graph& bridge) {
+  // Whether the tensor, with padding, has more than 2 GB.
   const auto isLarge = [](const qir::Tensor* tensor, const qir::Pitch& pitch) {
-    const qir::Dimensions stored{tensor->shape[0], pitch.h, pitch.w, pitch.c};
-    const auto size = qir::BasicShape(tensor->shape.type, stored).GetByteSize64();
-    return size && *size > INT32_MAX;  // an open batch may turn out to be small
+    const qir::Dimensions padded{tensor->shape[0], pitch.h, pitch.w, pitch.c};
+    const auto size = qir::BasicShape(tensor->shape.type, padded).GetByteSize64();
+    return size && *size > INT32_MAX;  // without a size, the batch is unknown and may be small
   };
   const bool hasLarge = llvm::any_of(bridge, [&](const qir::Layer& layer) {
     const auto* relayout = layer.As<qir::RelayoutLayer>();
     if (!relayout) return false;
-    // The source of a cast before it lies in the same pitches.
+    // A CastLayer before the RelayoutLayer reads a tensor with the same pitch.
     const qir::Layer* cast = relayout->GetInput(0)->GetProducer();
     return isLarge(cast ? cast->GetInput(0) : relayout->GetInput(0), relayout->inputPitch) ||
            isLarge(relayout->GetOutput(), relayout->outputPitch);

@@ -14,48 +14,59 @@
 
 namespace quiren::compiler {
 
-// A graph that converts tensors where two steps, or a step and the caller, lay them out
-// differently.
+// A graph that converts tensors which two steps of an execution plan, or a step and the caller,
+// store in different layouts.
 struct Bridge {
-  enum class Kind : uint8_t { kBetweenSteps, kInput, kOutput };
+  enum class Kind : uint8_t {
+    kBetweenSteps,
+    kInput,  // from the caller to a step
+    kOutput  // from a step to the caller
+  };
 
   Kind kind;
-  uint32_t step;  // whose output it converts, but for an input
+  uint32_t step;  // the step that writes what the bridge converts; for kInput the one that reads it
   qir::Graph* graph;
 };
 
-// Compares the layouts on both sides of everything that the steps of a graph pass on, and builds
-// the bridges that are missing. The steps' inputs and outputs are linked to these afterwards.
-// Nothing, and an ERROR line, when a tensor can't be converted, and when readers of an input that
-// isn't bridged need it in different forms.
+// Compares the layouts that writer and reader expect, for each tensor that passes between steps
+// and, with `bridgeInputs` and `bridgeOutputs`, between a step and the caller. Where they differ,
+// builds a bridge and links the steps to it.
+//
+// Returns std::nullopt and logs an error if a tensor can't be converted, or if `bridgeInputs` is
+// false and two steps need the same input in different layouts.
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs);
-// The same for steps whose backends have finished.
+// Builds the bridges between steps whose backends have finished.
 std::optional<std::vector<Bridge>> BuildBridges(
     qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
     bool bridgeInputs, bool bridgeOutputs);
 
-// The target that runs a bridge: that of the options, but the copy engine reaches no more than 2 GB
-// of a tensor.
-TargetId::Kind GetConverter(const CompilerOptions& options, const qir::Graph& bridge);
+// Returns the target that runs a bridge: CompilerOptions::GetBridgingDevice, or the QVM if a tensor
+// has more than 2 GB, since EDMA can't address more.
+TargetId::Kind ChooseBridgeTarget(const CompilerOptions& options, const qir::Graph& bridge);
 
-// Puts what the bridges have become among the steps: conversions of inputs before all of them,
-// those of outputs behind all, the others right behind the step that they read from.
+// Inserts compiled bridges into the list of steps, in the order in which everything has to run:
+// bridges of inputs come first, those of outputs last, and each of the others right after the step
+// whose output it converts. `compiledBridges` has one element for each of `bridges`.
 template <typename T>
-void InsertBridges(std::vector<T>& steps, std::span<const Bridge> bridges, std::vector<T> built) {
-  std::vector<std::pair<size_t, T>> places;
-  for (T& step : steps) places.emplace_back(places.size() + 1, std::move(step));
+void InsertBridges(std::vector<T>& steps, std::span<const Bridge> bridges,
+                   std::vector<T> compiledBridges) {
+  // Step i gets rank i + 1. A bridge has the rank of the step that it follows, and the stable sort
+  // keeps it behind that step.
+  std::vector<std::pair<size_t, T>> ranked;
+  for (T& step : steps) ranked.emplace_back(ranked.size() + 1, std::move(step));
   for (size_t i = 0; i < bridges.size(); ++i) {
     const auto [kind, step, graph] = bridges[i];
-    const size_t place = kind == Bridge::Kind::kInput    ? 0
-                         : kind == Bridge::Kind::kOutput ? steps.size() + 1
-                                                         : step + 1;
-    places.emplace_back(place, std::move(built[i]));
+    const size_t rank = kind == Bridge::Kind::kInput    ? 0
+                        : kind == Bridge::Kind::kOutput ? steps.size() + 1
+                                                        : step + 1;
+    ranked.emplace_back(rank, std::move(compiledBridges[i]));
   }
-  std::ranges::stable_sort(places, {}, &std::pair<size_t, T>::first);
+  std::ranges::stable_sort(ranked, {}, &std::pair<size_t, T>::first);
+
   steps.clear();
-  for (auto& [place, step] : places) steps.push_back(std::move(step));
+  for (auto& [rank, step] : ranked) steps.push_back(std::move(step));
 }
 
 }  // namespace quiren::compiler

@@ -9,31 +9,34 @@
 
 namespace quiren {
 
-// What a backend's commands do with its memory objects.
+// How a backend's commands use its memory objects. Where the objects are placed depends on it.
 struct BufferTables {
-  OrderGraph order;
+  OrderGraph order;  // which command reads and writes which objects, and what runs before what
 
-  // How many bytes the commands move from and to each object, where the backend knows; objects that
-  // are missing then count 0. Without this map an object counts its size.
+  // How many bytes the commands move from and to each object, by the object's id. The more they
+  // are, the more is an object worth a place in L1. An object that isn't in the map counts 0 bytes.
+  // A backend that doesn't know the numbers leaves out the map, and then every object counts its
+  // size.
   std::optional<std::map<uint64_t, uint64_t>> objectSizes;
 };
 
 namespace compiler {
 
-// A decision, or a wish, about the place of a memory object.
+// The place of a memory object. A backend can ask for a place with a hint, and the compiler tells
+// the backend with a hint where it has put the object. A member that is std::nullopt isn't decided.
 struct MemoryHint {
-  // Whether all is said about a place in L1.
+  // Whether the hint gives an exact place in L1.
   bool FixesL1Placement() const {
     return affinity == dla::MemoryAffinity::kL1 && addressGroup && offset && size;
   }
   bool operator==(const MemoryHint&) const = default;
 
-  // Of the L1 buffer. AddressGroup::kNone stands for the L1 that all results of a network see as
-  // one memory: an object that one of them leaves there, the next one finds.
+  // Which L1 buffer has the object. AddressGroup::kNone is the one that all results of a network
+  // share: a result finds there the objects that an earlier one has written.
   std::optional<uint8_t> addressGroup;
   std::optional<dla::MemoryAffinity> affinity;
-  std::optional<uint64_t> offset;  // in the group's buffer
-  std::optional<uint64_t> size;    // reserved there
+  std::optional<uint64_t> offset;  // in that buffer, in bytes
+  std::optional<uint64_t> size;    // how many bytes are reserved for the object
 };
 using MemoryHints = std::map<uint64_t, MemoryHint>;  // by object id
 

@@ -12,7 +12,9 @@
 namespace quiren::compiler {
 namespace {
 
-// How much memory of which kind a result takes: its buffers, and the objects in them.
+// Prints a table of how much memory a result takes: a row for each type of buffer, a column for
+// each kind of memory. Each cell has the size of the buffers and, in parentheses, of the objects in
+// them.
 void PrintBufferSummary(std::ostream& os, const CompilerOptions& options, TargetId::Kind target,
                         const dla::MemoryMap& map) {
   constexpr const char* kAffinities[] = {"UNKNOWN", "L1", "L2", "DRAM"};
@@ -35,15 +37,19 @@ void PrintBufferSummary(std::ostream& os, const CompilerOptions& options, Target
      << "         \\";
   for (const char* affinity : kAffinities) os << fmt::format("{:>22}", affinity);
   os << "\n";
-  for (int type : {1, 2, 3, 4}) {
-    os << fmt::format("{:<10}", kTypes[type]);
+  using enum dla::BufferType;
+  for (const dla::BufferType type : {kInput, kOutput, kTemporary, kStatic}) {
+    const auto row = static_cast<int>(type);
+    os << fmt::format("{:<10}", kTypes[row]);
     for (size_t i = 0; i < std::size(kAffinities); ++i) {
-      os << fmt::format("{:>10}({:>10})", bufferSizes[type][i], objectSizes[type][i]);
+      os << fmt::format("{:>10}({:>10})", bufferSizes[row][i], objectSizes[row][i]);
     }
     os << "\n";
   }
 }
 
+// Declares 16-bit inputs and outputs as 32-bit floats, which the caller uses. In memory they stay
+// as they are.
 void RestoreFloat32IO(dla::MemoryMap& map) {
   for (dla::MemoryObject& object : map.mObjectMap) {
     const dla::BufferType type = map.mBufferMap[object.bufferIdx].bufferType;
@@ -62,7 +68,8 @@ bool RunSemaphorePass(dla::CompiledResult& result, MemoryManager& manager) {
   return false;
 }
 
-// Inputs and outputs get their memory later, and need addresses, too.
+// Whether the device can address all buffers at the same time. Also counts the inputs and outputs,
+// which get their memory later.
 bool HasAddresses(const dla::MemoryMap& map, const MemoryManager& manager, TargetId::Kind target) {
   uint64_t bytes = 0;
   for (const dla::BufferRecord& buffer : map.mBufferMap) bytes += buffer.targetSize;
@@ -71,7 +78,8 @@ bool HasAddresses(const dla::MemoryMap& map, const MemoryManager& manager, Targe
   return false;
 }
 
-// A device works out shapes that are known only at run time by means of the graph.
+// Stores the graph in the result. If shapes are known only at run time, the device derives them
+// from the graph.
 bool AttachGraph(dla::CompiledResult& result, const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::GenerateProposalsLayer, qir::BoxNmsLimitLayer>()) {
@@ -98,12 +106,15 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
   target_ = std::move(targets.front());
   task_ = target_->Compile(*step.subgraph, *device_);
   if (!task_.IsReady()) Resume();
-  // Steps on one target share a timer, and the next one may be about to start.
+  // A profile adds up the times of all steps of a target. The next step may start before Finish is
+  // called for this one, and the time until then would count twice.
   if (task_.IsReady()) timer_.Stop();
 }
 
 void CompileJob::Resume() {
   task_.Resume();
+
+  // Before GlobalPasses looks at the objects, make inputs and outputs 32-bit floats for the caller.
   EmissionProgress* progress = task_.GetProgress();
   if (context_.restoreFloat32IO && progress && progress->state == EmissionProgress::kObjectsReady) {
     progress->objects.PromoteFloat16();
@@ -118,6 +129,7 @@ CompileStatus CompileJob::Finish() {
     LogError("Fail to emit native code for {}", target_->GetName());
     return CompileStatus::kTargetCodeGen;
   }
+
   MemoryManager& manager = device_->GetMemoryManager();
   if (!RunSemaphorePass(*result, manager)) return CompileStatus::kTargetCodeGen;
   if (!HasAddresses(result->mMemoryMap, manager, step_.target) ||
@@ -125,6 +137,7 @@ CompileStatus CompileJob::Finish() {
     LogError("Can't map buffers");
     return CompileStatus::kOutOfMemory;
   }
+
   if (context_.options.showMemorySummary) {
     PrintBufferSummary(context_.report, context_.options, step_.target, result->mMemoryMap);
   }
@@ -132,6 +145,7 @@ CompileStatus CompileJob::Finish() {
   if (result->HasDynamicShape() && !AttachGraph(*result, *step_.subgraph)) {
     return CompileStatus::kTargetCodeGen;
   }
+
   result->SetDeviceGroup(step_.deviceGroup);
   result_ = std::move(result);
   timer_.Stop();

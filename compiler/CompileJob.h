@@ -14,30 +14,32 @@ class Runtime;
 
 namespace quiren::compiler {
 
-// What the steps of one graph are compiled with.
+// What all steps of one graph are compiled with.
 struct StepContext {
   const CompilerOptions& options;
-  Runtime& runtime;      // lends the devices
-  std::ostream& report;  // for the caller to read
-  // The graph was relaxed to half precision, but the caller goes on with 32-bit floats.
+  Runtime& runtime;      // has the devices
+  std::ostream& report;  // takes what the options ask to be shown
+  // Whether the graph's inputs and outputs have become 16-bit floats, while they stay 32-bit floats
+  // for the caller.
   bool restoreFloat32IO = false;
 };
 
-// One step of a plan on its way to a compiled result, on a target of its own.
+// Compiles one step of an execution plan.
 class CompileJob {
  public:
-  // Starts the backend, which runs until it waits or ends. What the context refers to must outlive
-  // the job.
+  // Starts the backend, which runs until it yields (see Task) or ends. What the context refers to
+  // must outlive the job.
   CompileJob(const StepContext& context, const ExecutionStep& step);
 
   const ExecutionStep& GetStep() const { return step_; }
 
-  // What the backend waits with, null when it doesn't.
+  // Returns what the backend has published, or nullptr if it isn't waiting to be resumed.
   EmissionProgress* GetProgress() const { return task_.GetProgress(); }
-  // Lets a waiting backend go on.
+  // Lets a waiting backend go on until it yields again or ends.
   void Resume();
 
-  // Runs to the end and gives the result its memory. Anything but kSuccess leaves no result.
+  // Lets the backend end and allocates the memory of its result. TakeResult returns nullptr unless
+  // this has returned kSuccess.
   CompileStatus Finish();
   std::unique_ptr<dla::CompiledResult> TakeResult() { return std::move(result_); }
 
@@ -45,8 +47,8 @@ class CompileJob {
   const StepContext context_;
   const ExecutionStep step_;
   util::ScopedTimer timer_;
-  Device* device_;                  // null when there is none
-  std::unique_ptr<Target> target_;  // null when it or its device can't be had
+  Device* device_;                  // nullptr if it couldn't be made
+  std::unique_ptr<Target> target_;  // nullptr if the target or its device couldn't be made
   Task task_ = nullptr;
   std::unique_ptr<dla::CompiledResult> result_;
 };

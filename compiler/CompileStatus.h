@@ -11,17 +11,17 @@ enum class CompileStatus : uint8_t {
   kSuccess,
   kInvalidGraph,
   kInvalidModule,
-  kCommonPipeline,       // a pass failed
+  kCommonPipeline,       // a pass that prepares the network failed
   kCreateAdapterGraphs,  // a tensor couldn't be converted from one target to another
-  kNoExecPlan,           // some layer can't be run by any target
-  kTargetPipeline,
-  kTargetCodeGen,  // a backend failed
+  kNoExecPlan,           // no target can run some layer
+  kTargetPipeline,       // not used
+  kTargetCodeGen,        // a backend failed, or RunGlobalPasses
   kOutOfMemory,
   kInternal,
-  kNameError,
+  kNameError,  // not used
 };
 
-// "NoExecPlan"
+// Prints the name without its "k", such as "NoExecPlan".
 std::ostream& operator<<(std::ostream& os, CompileStatus status);
 
 }  // namespace quiren::compiler

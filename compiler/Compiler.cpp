@@ -15,25 +15,25 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "Compiler Status"});
 }
 
-// To readers of logs and profiles, the conversions between steps are a pass.
+// Puts conversions between the results of the graph. Logs and profiles call that a pass.
 bool RunCoordinatingPass(qir::Module& module, dla::CompiledGraph& graph,
                          const CompilerOptions& options, Runtime& runtime) {
   constexpr const char* kName = "GraphCoordinatingPass";
   const auto timer = util::Profiler::StartTimer({kName, kName, "Compiler CompiledNetwork Passes"});
-  if (CoordinateGraph(module, graph, options, runtime)) return true;
+  if (InsertConversions(module, graph, options, runtime)) return true;
   LogError("Fail to run {}", kName);
   return false;
 }
 
-ExecutionPlan Plan(qir::Module& module, const CompilerOptions& options,
-                   const qir::PassList& passes) {
+ExecutionPlan MakeExecutionPlan(qir::Module& module, const CompilerOptions& options,
+                                const qir::PassList& passes) {
   const TargetList targets = CreateTargets(options);
   const auto* hints = qir::FindCompletedPass<qir::ExtractPlanInfoPass>(passes);
   const auto timer = StartTimer("ExecutionPlanner", "Find Execution Plan");
   return FindExecutionPlan(module, targets, hints ? hints->planInfo : qir::ExecutionHintMap());
 }
 
-// The caller may bind inputs that no result reads.
+// Lists the graph's last inputs, too, if no result reads them: the caller may bind all of them.
 void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
   std::vector<std::vector<dla::IOEntry>>& inputs = compiled.mIOMap.mInputMap.mData;
   for (const qir::Input* input : graph.inputs) {
@@ -43,6 +43,7 @@ void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
   }
 }
 
+// Compiles all steps of a graph and adds the results to `compiled`.
 CompileStatus CompileSteps(const StepContext& context, qir::Module& module,
                            std::span<const ExecutionStep> steps, dla::CompiledGraph& compiled) {
   std::vector<std::unique_ptr<CompileJob>> jobs;
@@ -100,29 +101,36 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
   runtime.Reset();
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);
   if (passes.status != CompileStatus::kSuccess) return passes.status;
-  const ExecutionPlan plan = Plan(module, options, passes.completed);
+
+  const ExecutionPlan plan = MakeExecutionPlan(module, options, passes.completed);
   if (plan.steps.empty()) return CompileStatus::kNoExecPlan;
   if (options.showExecPlan) report << plan << "\n";
 
   const auto* relaxation =
       qir::FindCompletedPass<qir::ConvertFloat32ToFloat16Pass>(passes.completed);
   auto network = std::make_unique<dla::CompiledNetwork>();
-  network->mHeader.SetFlags({options.suppressInput, options.suppressOutput, options.l1Size / 1024});
+  network->mHeader.SetFlags({.suppressInputConversion = options.suppressInput,
+                             .suppressOutputConversion = options.suppressOutput,
+                             .scratchKilobytes = options.l1Size / 1024});
   CompilerOptions graphOptions = options;
   for (size_t i = 0; i < plan.steps.size(); ++i) {
-    // The interpreter calls branches and loops, and has no accelerator's form of a tensor.
-    if (i != 0) graphOptions.suppressInput = graphOptions.suppressOutput = false;
+    // The other graphs are branches and loops. The QVM calls them, and always passes tensors in the
+    // ordinary layout.
+    const bool isMainGraph = i == 0;
+    if (!isMainGraph) graphOptions.suppressInput = graphOptions.suppressOutput = false;
+
     network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
     dla::CompiledGraph& graph = *network->mGraphs.back();
-    const bool restoreFloat32IO = i == 0 && relaxation && relaxation->ioRelaxed;
+    const bool restoreFloat32IO = isMainGraph && relaxation && relaxation->ioRelaxed;
     const StepContext context{graphOptions, runtime, report, restoreFloat32IO};
     const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
     AddUnreadInputs(graph, *module.graphs[i]);
-    const bool isWhole = options.graphBridging
-                             ? RunCoordinatingPass(module, graph, graphOptions, runtime)
-                             : NeedsNoBridges(module, graph, graphOptions);
-    if (!isWhole) return CompileStatus::kCreateAdapterGraphs;
+
+    const bool isConnected = options.graphBridging
+                                 ? RunCoordinatingPass(module, graph, graphOptions, runtime)
+                                 : NeedsNoBridges(module, graph, graphOptions);
+    if (!isConnected) return CompileStatus::kCreateAdapterGraphs;
   }
   if (options.showExecPlan) PrintTargetExecutionOrder(*network, report);
   return runtime.SetCompiledNetwork(std::move(network)) ? CompileStatus::kSuccess

@@ -15,39 +15,41 @@ class Runtime;
 
 namespace quiren::compiler {
 
-// "Compiler QIR Passes": what every network goes through before it is planned. The options must
-// outlive the pipeline.
+// Returns the passes that prepare every network before targets are chosen for its layers. The
+// options must outlive the pipeline.
 qir::PassPipeline BuildQirPipeline(const CompilerOptions& options);
 
-// How its passes ask what the targets of these options take. The options must outlive the query.
+// Returns the function by which these passes ask whether they may replace layers by new ones. They
+// may if no work moves to a worse target, for instance from an accelerator to the CPU. The options
+// must outlive the function.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options);
 
 struct QirPassResult {
   CompileStatus status;
-  qir::PassList completed;  // those that provide a result
+  qir::PassList completed;  // the passes that provide a result
 };
-// Checks the network and prepares it.
+// Checks that the network is valid, and runs the passes.
 QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module);
 
-// The road of every compilation: prepares the network, plans which target runs what, has each of
-// them compile its share, and hands the whole to the runtime, which lends its devices meanwhile.
-// What the runtime held before is gone. The report, if there is one, takes what the options ask to
-// be shown.
+// Compiles a network: prepares it, decides which target runs which layers, lets each target compile
+// its share, and gives the compiled network to `runtime`, in place of the one that it had. What the
+// options ask to be shown, such as the execution plan, goes to `report`.
 //
-// The module is used up: its layers move into graphs of their own.
+// The module can't be used afterwards, since its layers have moved into the graphs of the steps.
 CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runtime& runtime,
                       std::ostream* report = nullptr);
-// The same for a runtime of its own, which is null when there is no network.
+// Compiles a network for a new runtime, which is nullptr unless `status` is kSuccess.
 struct Compiled {
   CompileStatus status;
   std::unique_ptr<Runtime> runtime;
 };
 Compiled Compile(qir::Module& module, const CompilerOptions& options);
-// The same, prepared by passes of the caller's.
+// Compiles a network that `pipeline` prepares, instead of the passes of BuildQirPipeline.
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report);
 
-// Half precision is no more than a wish: whether to compile once more without it.
+// Whether a compilation that ended with `status` should be repeated without `relaxFp32`. That
+// option allows 16-bit floats but doesn't demand them, and some layers run only with 32-bit floats.
 inline bool MayTryInFloat32(const CompilerOptions& options, CompileStatus status) {
   return options.RelaxFp32ViaBridging() &&
          (status == CompileStatus::kNoExecPlan || status == CompileStatus::kCreateAdapterGraphs);

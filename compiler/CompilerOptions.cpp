@@ -11,13 +11,16 @@ namespace {
 
 using compiler::TargetId;
 
+// Sets `member` to the option's value. Leaves it as it is if the option isn't given.
 template <typename T>
-void Read(const ParsedOptions& parsed, std::type_identity_t<OptionName<T>> name, T& field) {
-  if (const auto value = parsed.Get(name)) field = *value;
+void ReadOption(const ParsedOptions& parsed, std::type_identity_t<OptionName<T>> name, T& member) {
+  if (const auto value = parsed.Get(name)) member = *value;
 }
 
+// Returns in bytes what the option gives in kilobytes, but no more than fits.
 uint32_t ReadKilobytes(const ParsedOptions& parsed, OptionName<uint32_t> name) {
-  return std::min(parsed.Get(name).value_or(0), UINT32_MAX >> 10) << 10;
+  constexpr uint32_t kKilobyte = 1024;
+  return std::min(parsed.Get(name).value_or(0), UINT32_MAX / kKilobyte) * kKilobyte;
 }
 
 }  // namespace
@@ -45,15 +48,16 @@ CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(pa
   graphBridging = !parsed.Given("disable-graph-bridging");
   sequenceOrdering = !parsed.Given("direct-couple");
 
-  Read(parsed, "opt", optimizationLevel);
-  optimizationLevel = optimizeForBandwidth ? 3 : std::min<uint8_t>(optimizationLevel, 3);
+  ReadOption(parsed, "opt", optimizationLevel);
+  constexpr uint8_t kHighestLevel = 3;
+  if (optimizeForBandwidth || optimizationLevel > kHighestLevel) optimizationLevel = kHighestLevel;
   l1Size = ReadKilobytes(parsed, "l1-size-kb");
   l2Size = ReadKilobytes(parsed, "l2-size-kb");
-  Read(parsed, "platform", platform);
-  Read(parsed, "intval-coloring-coverage", intervalColoringCoverage);
-  Read(parsed, "num-zuna", zunaCores);
-  Read(parsed, "zuna-bw", zunaBandwidth);
-  Read(parsed, "zuna-freq", zunaFrequency);
+  ReadOption(parsed, "platform", platform);
+  ReadOption(parsed, "intval-coloring-coverage", intervalColoringCoverage);
+  ReadOption(parsed, "num-zuna", zunaCores);
+  ReadOption(parsed, "zuna-bw", zunaBandwidth);
+  ReadOption(parsed, "zuna-freq", zunaFrequency);
 }
 
 bool CompilerOptions::AddTarget(TargetId::Kind kind) {
@@ -71,7 +75,7 @@ bool CompilerOptions::AddTarget(TargetId::Kind kind) {
 
 TargetId::Kind CompilerOptions::GetBridgingDevice() const {
   const auto& priorities = compiler::GetTargetPriorities();
-  for (auto it = priorities.rbegin(); it != priorities.rend(); ++it) {
+  for (auto it = priorities.rbegin(); it != priorities.rend(); ++it) {  // the highest first
     if (std::find(targets.begin(), targets.end(), it->kind) != targets.end()) return it->kind;
   }
   if (!graphBridging) LogFatal("No bridging device is enabled in CompilerOptions");

@@ -9,51 +9,65 @@
 
 namespace quiren {
 
-// The settings of one compilation.
+// The settings of one compilation: the options that its caller gave, and the targets that it may
+// use.
 struct CompilerOptions {
   CompilerOptions() = default;
   explicit CompilerOptions(const ParsedOptions& parsedOptions);
 
-  // False, and an ERROR line, when this machine has no such target or it is among them already.
+  // Lets the compilation use a target. Returns false and logs an error if this machine has no such
+  // target, or if it was added before.
   bool AddTarget(compiler::TargetId::Kind kind);
 
-  // The target that runs conversions between other targets: of those enabled the one with the
-  // highest priority. Without graph bridging there need not be one, and to ask for it then is a
-  // mistake.
+  // Returns the target that converts tensors between other targets: of `targets`, the one with the
+  // highest priority (see TargetPriority.h), or the QVM, which every machine has, if none of them
+  // has one. Ends the process if none has one and `graphBridging` is false, since nothing may be
+  // converted then.
   compiler::TargetId::Kind GetBridgingDevice() const;
-  // Whether 32-bit float graphs run in 16 bits, with conversions at their ends.
+  // Whether networks of 32-bit floats are computed in 16 bits, with conversions at their inputs and
+  // outputs.
   bool RelaxFp32ViaBridging() const { return graphBridging && relaxFp32; }
 
-  ParsedOptions parsed;                           // for options that have no field here
+  ParsedOptions parsed;                           // for options that have no member here
   std::vector<compiler::TargetId::Kind> targets;  // in the order in which they were added
 
-  std::string platform = "default";
-  uint32_t l1Size = 0;  // in bytes
-  uint32_t l2Size = 0;
-  uint32_t zunaFrequency = 960;    // MHz
-  uint32_t zunaBandwidth = 10240;  // MB/s, to ordinary memory
-  uint32_t l1Bandwidth = 22016;    // MB/s
+  std::string platform = "default";  // the chip's name, which tells the size of the VPU's memory
+  uint32_t l1Size = 0;               // in bytes, of the fast memory that accelerators share
+  uint32_t l2Size = 0;               // in bytes
+  uint32_t zunaFrequency = 960;      // MHz
+  uint32_t zunaBandwidth = 10240;    // MB/s, between ZUNA and DRAM
+  uint32_t l1Bandwidth = 22016;      // MB/s, between ZUNA and L1
+
+  // On the highest optimisation level, if L1 is too small for all objects, the allocator takes out
+  // one after the other. This is the share of the objects that it compares each time: with 1 it
+  // compares all of them, which takes longest. See compiler::CountTriedEvictions.
   float intervalColoringCoverage = 1;
+
   uint8_t zunaCores = 1;
-  uint8_t optimizationLevel = 2;  // up to 3
-  uint8_t bufferMapping = 0;  // a compiler::BufferMappingMode that goes before the backends' choice
+  uint8_t optimizationLevel = 2;  // 0 to 3
+  uint8_t bufferMapping = 0;  // a compiler::BufferMappingMode; 0 leaves the choice to the backends
 
   bool optimizeForBandwidth = false;
-  bool aggressive = false;
-  bool relaxFp32 = false;
+  bool aggressive = false;  // lets ZUNA run some layers that may lose accuracy there
+  bool relaxFp32 = false;   // allows 32-bit floats to be computed in 16 bits
   bool int8ToUInt8 = false;
-  bool suppressInput = false;
-  bool suppressOutput = false;
+  bool suppressInput = false;   // inputs aren't converted: they come as the first target needs them
+  bool suppressOutput = false;  // outputs aren't converted: they leave as the last target has them
+
+  // `softwareDilatedConv` and `perChannelRequantConv` let ZUNA run convolutions that it can't run
+  // as they are, with the help of other layers. `softwareDeconv` replaces transposed convolutions,
+  // for which ZUNA has a command, by plain ones.
   bool softwareDilatedConv = false;
   bool softwareDeconv = false;
   bool perChannelRequantConv = false;
-  bool trimIOAlignment = false;
-  bool debugInfo = false;
+
+  bool trimIOAlignment = false;  // inputs and outputs may lie in memory without padding
+  bool debugInfo = false;  // results tell which commands belong to which operation, for profiles
   bool showExecPlan = false;
   bool showMemorySummary = false;
   bool deadCodeElimination = true;
-  bool graphBridging = true;
-  bool sequenceOrdering = true;  // steps of one target wait for all of the target before it
+  bool graphBridging = true;     // puts conversions where targets store a tensor differently
+  bool sequenceOrdering = true;  // a step waits until those that it reads from have ended
 };
 
 }  // namespace quiren

@@ -13,6 +13,7 @@ using qir::Layer;
 
 namespace {
 
+// Lets constants be computed on the CPU alone.
 CompilerOptions MakeInterpreterOptions() {
   CompilerOptions options;
   for (const TargetId::Kind kind : {TargetId::TFLITE_CPU, TargetId::NEON}) {
@@ -21,8 +22,8 @@ CompilerOptions MakeInterpreterOptions() {
   return options;
 }
 
-// Most layers of a machine without a CPU backend can't be run here: they shouldn't cost a
-// compilation.
+// Returns the layers that the interpreter can run. On a machine without a CPU backend those are
+// few, and trying to compile the others would take time.
 std::unordered_set<const Layer*> FindSupported(const qir::Graph& graph,
                                                const CompilerOptions& options) {
   std::unordered_set<const Layer*> layers;
@@ -34,8 +35,9 @@ std::unordered_set<const Layer*> FindSupported(const qir::Graph& graph,
   return layers;
 }
 
-// Layers without results are there for what they do, and the others named here decide or remember
-// something when the network runs.
+// Whether the layer's results can be computed now, since all its operands are constant. Some layers
+// run with the network nevertheless: If and While layers, InitOnceLayers, whose result in the first
+// inference differs from later ones, and layers that have no results or dynamic ones.
 bool HasConstantResults(const Layer& layer) {
   if (layer.Is<qir::ControlFlowBase, qir::InitOnceLayer>()) return false;
   if (layer.GetNumOutputs() == 0 || layer.HasDynamicOutput()) return false;
@@ -45,7 +47,8 @@ bool HasConstantResults(const Layer& layer) {
   });
 }
 
-// Nothing when the element type has no size.
+// Makes constants of the results that the interpreter has computed for the layer. Returns an empty
+// list if their element type has no size.
 std::vector<qir::Constant*> MakeConstants(qir::Context& context, const Interpreter& interpreter,
                                           const Layer& layer) {
   std::vector<qir::Constant*> constants;
@@ -60,7 +63,7 @@ std::vector<qir::Constant*> MakeConstants(qir::Context& context, const Interpret
 }  // namespace
 
 bool ConstantFoldingPass::Run(qir::Graph& graph) {
-  std::deque<Layer*> worklist;
+  std::deque<Layer*> worklist;  // layers with constant operands
   for (Layer& layer : graph) {
     if (HasConstantResults(layer)) worklist.push_back(&layer);
   }
@@ -69,7 +72,7 @@ bool ConstantFoldingPass::Run(qir::Graph& graph) {
   Interpreter interpreter(MakeInterpreterOptions());
   const auto supported = FindSupported(graph, interpreter.options);
   NullStream nowhere;
-  std::unordered_set<const Layer*> queued;  // once their last operand was constant
+  std::unordered_set<const Layer*> queued;  // layers that the loop has added to `worklist`
   std::vector<Layer*> folded;
   while (!worklist.empty()) {
     Layer* layer = worklist.front();
@@ -78,6 +81,8 @@ bool ConstantFoldingPass::Run(qir::Graph& graph) {
     if (interpreter.Exec(*layer, nowhere) != CompileStatus::kSuccess) continue;
     const auto constants = MakeConstants(graph.GetContext(), interpreter, *layer);
     if (constants.empty()) continue;
+
+    // Layers that read the results may have constant operands now.
     folded.push_back(layer);
     for (uint32_t i = 0; i < constants.size(); ++i) {
       layer->GetOutput(i)->ReplaceAllUsesWith(constants[i]);

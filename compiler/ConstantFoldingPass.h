@@ -4,8 +4,8 @@
 
 namespace quiren::compiler {
 
-// Computes the layers whose operands are all constant while compiling, on the processor that
-// compiles, and puts constants in their place. What can't be computed there stays.
+// Replaces layers whose operands are all constant by the constants that they compute. They are
+// computed on the CPU while the network is compiled; a layer that the CPU can't run stays.
 struct ConstantFoldingPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };

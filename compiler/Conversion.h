@@ -8,27 +8,34 @@
 
 namespace quiren::compiler {
 
-// How a tensor lies in the memory of a target, or of the caller.
+// How a target, or the caller, stores a tensor.
 struct TensorLayout {
   bool operator==(const TensorLayout&) const = default;
 
   qir::DataType type;
-  qir::Pitch pitch;  // its extents with padding; zeros when they have no NHWC view
+
+  // The width, height and channels with padding. Zeros for a tensor that can't be seen as a batch
+  // of pictures (NHWC).
+  qir::Pitch pitch;
 };
 
-// From the strides of an object: C, W*C and H*W*C of its padded extents, or zeros without padding.
+// Returns the layout of a tensor. `strides` are those of its memory object: C, W*C and H*W*C, where
+// W, H and C are the extents with padding, or zeros if the tensor isn't padded.
 TensorLayout GetLayout(qir::DataType type, const qir::Dimensions& dims,
                        const qir::Dimensions& strides = {0, 0, 0});
 
-// The link that joins the graph that writes a tensor to those that read it.
+// Returns the link for a tensor that passes from one step to others: a number under which the
+// tensor is an output of the graph that writes it and an input of those that read it.
 uint64_t MakeTransitLink(uint64_t tensorId);
 
-// Adds to a graph an input that comes by one link, what turns it from one layout into the other,
-// and an output that leaves by the second link, or else by that of the new tensor. Returns the
-// output's link, or nothing, and logs an ERROR line, for a tensor without an NHWC view.
+// Adds a conversion to `graph`: an input with the link `inputLink` and the layout `from`, layers
+// that change the layout to `to`, and an output. The output has the link `outputLink`, by default a
+// new one. Returns the output's link, or std::nullopt, and logs an error, if the tensor can't be
+// seen as NHWC or another extent than the batch is unknown.
 //
-// A cast stands before the relayout, which alone tells how the cast's operand lies in memory. A
-// target that runs conversions makes one layer of the two first: qir::CastRelayoutFusionPass.
+// Where the element types differ, a CastLayer precedes the RelayoutLayer, and only the
+// RelayoutLayer has the pitch of the cast's operand. So a target that runs conversions must begin
+// with qir::CastRelayoutFusionPass, which makes one layer of the two.
 std::optional<uint64_t> AddConversion(qir::Graph& graph, const qir::Dimensions& dims,
                                       uint64_t inputLink, const TensorLayout& from,
                                       const TensorLayout& to,

@@ -10,16 +10,17 @@
 
 namespace quiren::compiler {
 
-// How far a backend has come with one step of the plan. It doesn't place its memory alone: it
-// publishes what it needs, state by state, and suspends, so that the driver sees the needs of all
-// steps of a graph at once. When it is resumed it takes everything back, as the driver has left it,
-// with the hints that tell where its objects go, and finishes its code.
+// What a backend that compiles as a coroutine (see Task) has published about its step. Such a
+// backend doesn't place its memory objects alone: it yields when it has published its objects, and
+// mostly again when it has published its schedule, so that the compiler sees what all steps of a
+// graph need. The compiler may change the tables, and set `memoryHints`. The backend then finishes
+// its code with what it finds here.
 struct EmissionProgress {
   enum State : uint8_t {
     kStarted,
     kIOMapsReady,
     kObjectsReady,
-    kScheduleReady  // waits for memory hints
+    kScheduleReady  // waits for `memoryHints`
   };
 
   void PublishIOMaps(dla::IOOpndToTensorMap maps) {
@@ -36,10 +37,10 @@ struct EmissionProgress {
   }
 
   State state = kStarted;
-  dla::IOOpndToTensorMap ioMaps;
-  dla::ObjectDeclTable objects;
-  BufferTables schedule;
-  std::optional<MemoryHints> memoryHints;
+  dla::IOOpndToTensorMap ioMaps;           // which objects are the step's inputs and outputs
+  dla::ObjectDeclTable objects;            // all objects that need memory
+  BufferTables schedule;                   // when the commands use which objects
+  std::optional<MemoryHints> memoryHints;  // where the objects go
 };
 
 }  // namespace quiren::compiler

@@ -5,6 +5,7 @@
 namespace quiren::compiler {
 namespace {
 
+// By qir::Tensor::Kind.
 constexpr const char* kTensorKinds[] = {"Auxiliary", "Input",    "Invalid",
                                         "OpResult",  "Constant", "Variable"};
 

@@ -14,19 +14,23 @@ namespace quiren::compiler {
 
 // Layers that one target runs in one go.
 struct ExecutionStep {
-  int32_t stepId;        // steps with equal ids don't wait for each other
-  qir::Graph* subgraph;  // holds these layers alone
+  int32_t stepId;        // steps with the same id don't depend on each other
+  qir::Graph* subgraph;  // has the step's layers and no others
   TargetId::Kind target;
-  uint8_t deviceGroup = 0;  // asked for by the layers; 0 is none
+
+  // The value of the layers' annotation "deviceGroupId", or 0 if they have none. Steps of different
+  // groups aren't placed in memory together.
+  uint8_t deviceGroup = 0;
 };
 
-// Which target runs what, and in which order.
+// Which target runs which layers, and in which order.
 struct ExecutionPlan {
-  // By the position of their graph in the module, and in the compiled network.
+  // The steps of each graph, in the order in which they run. The graphs have the same positions
+  // here as in the module and in the compiled network.
   std::vector<std::vector<ExecutionStep>> steps;
 };
 
-// For people: every step with its layers.
+// Print every step with its layers, for `--show-exec-plan`.
 std::ostream& operator<<(std::ostream& os, const ExecutionStep& step);
 std::ostream& operator<<(std::ostream& os, const ExecutionPlan& plan);
 

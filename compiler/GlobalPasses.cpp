@@ -12,8 +12,8 @@ namespace {
 
 using Jobs = std::vector<std::unique_ptr<CompileJob>>;
 
-// Lets every backend publish its needs up to this state. Nothing when one goes on without waiting
-// there.
+// Resumes every backend until it has reached `state`. Returns what the backends have published, or
+// an empty list if one of them doesn't stop in this state.
 std::vector<EmissionProgress*> AdvanceTo(EmissionProgress::State state, const Jobs& jobs) {
   std::vector<EmissionProgress*> steps;
   for (const auto& job : jobs) {
@@ -33,21 +33,25 @@ bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs
       jobs, [&](const auto& job) { return job->GetStep().deviceGroup == deviceGroup; });
   if (!options.graphBridging || !isOneGroup) return true;
 
+  // Add jobs that convert tensors.
   const auto unbridged = AdvanceTo(EmissionProgress::kObjectsReady, jobs);
   if (unbridged.empty()) return true;
   const auto bridges =
       BuildBridges(module, unbridged, !options.suppressInput, !options.suppressOutput);
   if (!bridges) return false;
-  const StepContext forConverters{options, context.runtime, context.report};
+  const StepContext converterContext{options, context.runtime, context.report};
   Jobs converters;
   for (const Bridge& bridge : *bridges) {
     converters.push_back(std::make_unique<CompileJob>(
-        forConverters,
-        ExecutionStep{0, bridge.graph, GetConverter(options, *bridge.graph), deviceGroup}));
+        converterContext, ExecutionStep{.stepId = 0,
+                                        .subgraph = bridge.graph,
+                                        .target = ChooseBridgeTarget(options, *bridge.graph),
+                                        .deviceGroup = deviceGroup}));
   }
   InsertBridges(jobs, std::span(*bridges), std::move(converters));
 
-  // In the first accelerator system each device has an engine of its own, which places L1 anew.
+  // Place the objects of all steps. With the first version of Kolvex, the driver system of the
+  // accelerators, each device has an engine of its own, which chooses the places in L1 itself.
   if (options.parsed.Given("disable-gba") || HwConfig::IsKolvexV1()) return true;
   const auto unplaced = AdvanceTo(EmissionProgress::kScheduleReady, jobs);
   return unplaced.empty() || PlaceGlobally(options, unplaced);

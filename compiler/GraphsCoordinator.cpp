@@ -8,12 +8,13 @@
 namespace quiren::compiler {
 namespace {
 
+// Compiles a graph that converts tensors. Returns nullptr and logs why if that fails.
 std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
                                                    const CompilerOptions& options,
                                                    Runtime& runtime) {
   std::ostringstream report;
-  const TargetId::Kind target = GetConverter(options, graph);
-  CompileJob job({options, runtime, report}, {0, &graph, target});
+  const TargetId::Kind target = ChooseBridgeTarget(options, graph);
+  CompileJob job({options, runtime, report}, {.stepId = 0, .subgraph = &graph, .target = target});
   switch (job.Finish()) {
     case CompileStatus::kSuccess:
       break;
@@ -29,18 +30,21 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
   return job.TakeResult();
 }
 
-// Enters inputs and outputs of the graph anew, now that its results have other positions.
-void Renumber(dla::CompiledGraph& graph) {
+// Rebuilds the list of the graph's inputs and outputs, which names results by their position: that
+// has changed, and conversions may read the inputs and write the outputs now.
+void RebuildIOMap(dla::CompiledGraph& graph) {
   for (dla::IOMapData* map : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
     for (std::vector<dla::IOEntry>& entries : map->mData) {
       std::erase_if(entries, [](const dla::IOEntry& entry) { return !entry.IsUnread(); });
     }
   }
+
   uint32_t index = 0;
   for (const auto& result : graph.mCompiledResults) {
     dla::SetIOMapResultIndex(*result, index++);
     dla::MergeFrontendLinks(graph.mIOMap, result->mIOOpndToTensorMap);
-    // Whoever reads or writes an object now does it in the object's own type.
+    // Where writer and reader need different element types, there is a conversion between them now.
+    // So every result accesses its objects in the type that they have in memory.
     for (dla::MemoryObject& object : result->mMemoryMap.mObjectMap) {
       object.objDataType = object.objRawDataType;
     }
@@ -58,8 +62,8 @@ bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph,
   return false;
 }
 
-bool CoordinateGraph(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options,
-                     Runtime& runtime) {
+bool InsertConversions(qir::Module& module, dla::CompiledGraph& graph,
+                       const CompilerOptions& options, Runtime& runtime) {
   const auto bridges =
       BuildBridges(module, graph.mCompiledResults, !options.suppressInput, !options.suppressOutput);
   if (!bridges) return false;
@@ -70,7 +74,7 @@ bool CoordinateGraph(qir::Module& module, dla::CompiledGraph& graph, const Compi
   }
   InsertBridges<std::unique_ptr<dla::CompiledResult>>(graph.mCompiledResults, *bridges,
                                                       std::move(converters));
-  Renumber(graph);
+  RebuildIOMap(graph);
   return true;
 }
 

@@ -4,13 +4,15 @@
 
 namespace quiren::compiler {
 
-// Every target lays tensors out as it likes. Puts conversions, compiled for the bridging device,
-// wherever two results of a graph, or a result and the caller, don't agree. The results are
-// renumbered. False, and an ERROR line, when a conversion can't be had.
-bool CoordinateGraph(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options,
-                     Runtime& runtime);
+// Inserts conversions between the compiled results of a graph, and between a result and the caller,
+// wherever one side writes a tensor in another layout than the other side reads. A conversion is a
+// compiled result of its own, so all results get new positions. Returns false and logs an error if
+// a tensor can't be converted.
+bool InsertConversions(qir::Module& module, dla::CompiledGraph& graph,
+                       const CompilerOptions& options, Runtime& runtime);
 
-// For a graph that has to do without conversions: false, and an ERROR line, when it needs some.
+// Whether the graph runs without conversions; if not, logs an error. For a compilation whose
+// options have no `graphBridging`.
 bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options);
 
 }  // namespace quiren::compiler

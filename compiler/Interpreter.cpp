@@ -34,20 +34,24 @@ qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
   return pipeline;
 }
 
-// The extents of the operands are known; so are those of the results, unless the data decides.
-bool FixResults(Layer& layer) {
-  const auto isOpen = [](const qir::OpResult& result) { return result.shape.IsDynamic(); };
-  if (llvm::none_of(layer.GetOutputs(), isOpen)) return true;
+// Derives the shapes of the results from those of the operands, which are all known. Returns false
+// if a shape depends on the values of the operands.
+bool FixResultShapes(Layer& layer) {
+  const auto isDynamic = [](const qir::OpResult& result) { return result.shape.IsDynamic(); };
+  if (llvm::none_of(layer.GetOutputs(), isDynamic)) return true;
   const auto results = qir::DeriveOutputShapes(layer);
   if (!results || results->size() != layer.GetNumOutputs()) return false;
   for (uint32_t i = 0; i < results->size(); ++i) {
     layer.GetOutput(i)->shape.SetDimensions((*results)[i]);
   }
-  return llvm::none_of(layer.GetOutputs(), isOpen);
+  return llvm::none_of(layer.GetOutputs(), isDynamic);
 }
 
-bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
-           std::vector<Interpreter::Value>& outputs, uint32_t loopTimeoutMs, uint32_t& status) {
+// Runs a compiled layer on `inputs`. The results go to `outputs`, which must have their size
+// already.
+bool RunInference(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
+                  std::vector<Interpreter::Value>& outputs, uint32_t loopTimeoutMs,
+                  uint32_t& status) {
   bool isBound = true;
   for (size_t i = 0; i < inputs.size(); ++i) {
     isBound &= runtime.SetInferenceInput(i, inputs[i]->bytes.data(), inputs[i]->bytes.size());
@@ -55,7 +59,7 @@ bool Infer(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
   for (size_t i = 0; i < outputs.size(); ++i) {
     isBound &= runtime.SetInferenceOutput(i, outputs[i].bytes.data(), outputs[i].bytes.size());
   }
-  if (isBound) return runtime.Inference(0, loopTimeoutMs, &status);
+  if (isBound) return runtime.Inference(/*timeoutMs=*/0, loopTimeoutMs, &status);
   runtime.PopFrame();
   return false;
 }
@@ -74,12 +78,14 @@ CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
   const CompileStatus status = Run(layer, report);
   if (!MayTryInFloat32(options, status)) return status;
+
   options.relaxFp32 = false;
   const auto restore = llvm::make_scope_exit([this] { options.relaxFp32 = true; });
   return Run(layer, report);
 }
 
 CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
+  // Make a network of the layer alone.
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;
@@ -89,10 +95,11 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
     inputs.push_back(value);
     qir::Shape shape = operand.shape;
     shape.SetDimensions(value->dims);
-    return graph.AddInput(shape, {static_cast<uint32_t>(inputs.size() - 1), 0, true});
+    const auto index = static_cast<uint32_t>(inputs.size() - 1);
+    return graph.AddInput(shape, {index, /*linkId=*/0, /*frontend=*/true});
   };
   Layer* copy = LayerCopier(context.GetModule()).Copy(layer, graph, addInput);
-  if (!copy || !FixResults(*copy)) {
+  if (!copy || !FixResultShapes(*copy)) {
     LogError("{} can't run by itself", qir::GetLayerLabel(layer));
     return CompileStatus::kInternal;
   }
@@ -101,15 +108,18 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
   for (uint32_t i = 0; i < copy->GetNumOutputs(); ++i) {
     const qir::Shape& shape = copy->GetOutput(i)->shape;
     outputs.push_back({shape.dims(), std::vector<uint8_t>(shape.GetByteSize())});
-    graph.AddOutput(copy->GetOutput(i), {i, 0, true});
+    graph.AddOutput(copy->GetOutput(i), {i, /*linkId=*/0, /*frontend=*/true});
   }
 
+  // Compile and run it. This runtime must not print the profile at its end, since the profile also
+  // covers the compilation or the debug run that calls this, which still goes on.
   const auto runtime = Runtime::CreateDefault();
-  runtime->GetSettings().printsReports = false;  // what is timed around it still runs
+  runtime->GetSettings().printsReports = false;
   const CompileStatus status =
       Compile(BuildInterpreterPipeline(options), context.GetModule(), options, *runtime, report);
   if (status != CompileStatus::kSuccess) return status;
-  if (!runtime->Prepare() || !Infer(*runtime, inputs, outputs, loopTimeoutMs, executionStatus)) {
+  if (!runtime->Prepare() ||
+      !RunInference(*runtime, inputs, outputs, loopTimeoutMs, executionStatus)) {
     return CompileStatus::kInternal;
   }
   for (uint32_t i = 0; i < outputs.size(); ++i) {

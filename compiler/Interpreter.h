@@ -11,11 +11,11 @@
 
 namespace quiren::compiler {
 
-// Runs layers one by one, each as a network of its own, and keeps what they compute:
-// to fold constants while compiling, and to look at every result of a network.
+// Runs layers one by one, each as a network of its own, and keeps the values that they compute.
+// ConstantFoldingPass computes constants with it, and a debug run every tensor of a network.
 class Interpreter {
  public:
-  // The bytes of a tensor, packed.
+  // The elements of a tensor, without padding.
   struct Value {
     qir::Dimensions dims;
     std::vector<uint8_t> bytes;
@@ -23,28 +23,28 @@ class Interpreter {
 
   explicit Interpreter(CompilerOptions compilerOptions);
 
-  // Compiles and runs the layer on the values of its operands. Nothing happens for an OutputLayer.
-  // The report takes what the options ask to be shown.
+  // Compiles the layer, runs it on the values of its operands, and keeps the values of its results.
+  // Does nothing for an OutputLayer. What the options ask to be shown, such as the execution plan,
+  // goes to `report`.
   CompileStatus Exec(const qir::Layer& layer, std::ostream& report);
 
-  // Replaces the value that the tensor has.
+  // Sets the value of a tensor, whether it had one or not.
   void BindValue(const qir::Tensor& tensor, Value value) {
     values_[tensor.GetId()] = std::move(value);
   }
-  // Null when the tensor has none.
+  // Returns nullptr for a tensor without a value.
   const Value* GetValue(const qir::Tensor& tensor) const;
 
-  // May change between two layers.
-  CompilerOptions options;
-  uint32_t loopTimeoutMs = 0;  // of each loop; 0 is no limit
+  CompilerOptions options;     // may change between two calls of Exec
+  uint32_t loopTimeoutMs = 0;  // how long each While layer may run; 0 means without limit
 
-  // What went wrong when the last layer ran, as bits of ExecutionStatus.
+  // What went wrong in the last call of Exec while the layer ran: bits of ExecutionStatus.
   uint32_t executionStatus = 0;
 
  private:
   CompileStatus Run(const qir::Layer& layer, std::ostream& report);
 
-  std::unordered_map<uint64_t, Value> values_;  // by the ids of tensors
+  std::unordered_map<uint64_t, Value> values_;  // by the id of their tensor
 };
 
 }  // namespace quiren::compiler

@@ -8,14 +8,18 @@
 
 namespace quiren::compiler {
 
-// Copies layers into another module, together with the graphs that If and While layers refer to.
-// The bytes of constants stay shared.
+// Copies layers into another module, together with the graphs that If and While layers refer to. A
+// copied constant shares the bytes of the original, which must outlive it.
 class LayerCopier {
  public:
   explicit LayerCopier(qir::Module& module) : module_(module) {}
 
-  // Appends a copy of the layer to the graph. `mapOperand` answers what it reads in place of a
-  // value that is neither constant nor left out. Null for a kind that can't be copied.
+  // Appends a copy of `layer` to `graph` and returns it. `mapOperand` gets an operand of `layer`
+  // and returns the tensor that the copy reads instead. It isn't called for constants, nor for
+  // optional operands that are left out.
+  //
+  // Returns nullptr for a CompositeLayer, an UnknownLayer and an OutputLayer, which can't be
+  // copied, and when `mapOperand` returns nullptr.
   qir::Layer* Copy(const qir::Layer& layer, qir::Graph& graph,
                    llvm::function_ref<qir::Tensor*(const qir::Tensor&)> mapOperand);
 
@@ -23,7 +27,7 @@ class LayerCopier {
   qir::Graph* CopyGraph(const qir::Graph& graph);
 
   qir::Module& module_;
-  std::unordered_map<const qir::Graph*, qir::Graph*> graphs_;
+  std::unordered_map<const qir::Graph*, qir::Graph*> graphs_;  // the copy of each original
 };
 
 }  // namespace quiren::compiler

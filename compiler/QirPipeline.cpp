@@ -9,36 +9,43 @@
 namespace quiren::compiler {
 namespace {
 
-// A place for what H2O may do to a network one day.
+// Changes nothing. Profiles and logs name this pass when the option "h2o-enable" is given.
 struct H2OPass : qir::ModulePass {
   bool Run(qir::Module&) override { return true; }
 };
 
-bool All(const std::vector<bool>& answers) { return !llvm::is_contained(answers, false); }
+bool AreAllTrue(const std::vector<bool>& answers) { return !llvm::is_contained(answers, false); }
 
+// A qir::SupportQuery that allows no replacement.
 bool RefuseAll(llvm::ArrayRef<const qir::Layer*>, const qir::Graph&) { return false; }
 
 }  // namespace
 
-// The new layers have to run where the best of the old ones would, or on a better target: none
-// moves from an accelerator to the processor. Where an old one runs nowhere, any target will do.
+// The best target that runs one of the replaced layers, or a better one, must run all new layers.
+// Otherwise work would move from an accelerator to the CPU. If no target runs some replaced layer,
+// the new layers may run on any targets.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
   return [&options, targets = std::make_shared<TargetList>()](
              llvm::ArrayRef<const qir::Layer*> replaced, const qir::Graph& replacement) {
-    if (targets->empty()) {
+    if (targets->empty()) {  // the first question
       *targets = CreateTargets(options);
       llvm::stable_sort(*targets, [](auto& a, auto& b) { return IsPreferred(*a, *b); });
     }
-    qir::Graph copies(replacement.module);
-    for (const qir::Layer* layer : replaced) copies.PushBack(copies.GetContext().Clone(*layer));
+
+    // Targets can only be asked about graphs.
+    qir::Graph replacedGraph(replacement.module);
+    for (const qir::Layer* layer : replaced) {
+      replacedGraph.PushBack(replacedGraph.GetContext().Clone(*layer));
+    }
+
     for (const auto& target : *targets) {
-      if (All(target->GetSupportedOperations(replacement))) return true;
-      if (llvm::is_contained(target->GetSupportedOperations(copies), true) &&
-          All(QuerySupportedLayers(*targets, copies))) {
+      if (AreAllTrue(target->GetSupportedOperations(replacement))) return true;
+      if (llvm::is_contained(target->GetSupportedOperations(replacedGraph), true) &&
+          AreAllTrue(QuerySupportedLayers(*targets, replacedGraph))) {
         return false;
       }
     }
-    return All(QuerySupportedLayers(*targets, replacement));
+    return AreAllTrue(QuerySupportedLayers(*targets, replacement));
   };
 }
 
@@ -61,21 +68,28 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<ConstantFoldingPass>();
   if (full) pipeline.Add<qir::ConstantReductionPass>();
   if (isRelaxed) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
-  // Passes that ask about layers skip a relaxed network until here. Before its types change, an
-  // accelerator for halves takes none of it, and the processor would get all that they put into it.
+
+  // If 32-bit floats become 16-bit floats, passes may ask `isSupported` only from here on. Before,
+  // an accelerator that computes 16-bit floats would support no layer of the network, so new layers
+  // for the CPU would be allowed.
   if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
-  // For other networks once more: accelerators want constant filters, and some are only now.
+  // Other networks have had this pass already. They need it again, since accelerators want constant
+  // filters, and ConstantFoldingPass may have made some constant.
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>(isSupported);
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
-  // The processor computes some constants only in other words, such as transposed weights.
+  // RephraseLayersPass replaces layers that no target runs. Some of them have constant operands,
+  // such as transposes of weights, and the CPU can compute the new layers: fold constants again.
   auto foldAgain = full ? std::make_unique<ConstantFoldingPass>() : nullptr;
   if (basic) pipeline.Add<qir::RephraseLayersPass>(isSupported, std::move(foldAgain));
-  // Whatever the level: an accelerator may have no code for results that nobody reads.
+
+  // Needed on every level: an accelerator may be unable to compute results that no layer reads.
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
+
+  // Passes that only some options or targets need.
   if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();
   if (llvm::is_contained(options.targets, TargetId::ZUNA_3_0) &&
       !graphite::GetAgentNames(options).empty()) {

@@ -32,16 +32,17 @@ namespace graphite {
 class CostModel;
 }
 
-// The element types that a target takes, as one mask for each layer kind. What the bits mean is up
-// to the target.
+// The element types that a target supports: a mask for each layer kind, indexed by qir::LayerKind.
+// Each target has its own meaning of the bits.
 struct SupportOverview {
   std::string_view title = "Empty Table";
   TargetId::Kind target = TargetId::UnknownTarget;
   std::span<const uint64_t> typeMasks = {};
 };
 
-// A backend of the compiler. The planner and each step have targets of their own, which the
-// factories of TargetRegistry make.
+// A backend of the compiler: tells which layers it can run, and compiles graphs of such layers.
+// A compilation uses several targets of the same kind, which TargetRegistry makes: the planner has
+// one, each step of the execution plan has one, and some passes have their own.
 class Target {
  public:
   // The options must outlive the target.
@@ -54,39 +55,45 @@ class Target {
   TargetId::Kind GetKind() const { return kind_; }
   std::string_view GetName() const { return TargetId::KindName(kind_); }
 
-  // For each layer of the graph, in order: whether this target can run it, and what is against it.
+  // Both return one element for each layer of the graph, in order. The first tells whether this
+  // target can run the layer. The second tells why it can't. It is empty for a layer that the
+  // target can run, but also where a target gives no reason, as EDMA 2.0 does for all layers.
   std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const;
   std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const;
-  // For tools that look into a backend, as DumpCommands is: the compiler calls neither.
+
+  // For tests and for debugging: the compiler itself doesn't call it.
   virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
 
-  // Compiles a graph of supported layers, and of OutputLayers, which have no result, for the device
-  // of this target's kind, whose memory the result is made for. Both outlive the task.
+  // Compiles a graph that has only OutputLayers and layers that this target supports, or a bridge
+  // (see Bridges.h) if this is a target that converts. `device` is of this target's kind, and the
+  // result gets its memory from it. The graph and the device must outlive the task.
   virtual Task Compile(qir::Graph& graph, Device& device) = 0;
 
-  // The passes that prepare a graph for Compile, which runs them itself. Some targets need none.
+  // Returns the passes with which Compile begins. By default there are none.
   virtual qir::PassPipeline BuildQirPipeline() const;
 
-  // What it costs to compute layers in tiles. Null when the target has no idea.
+  // Returns a model of what it costs to compute layers tile by tile, or nullptr if the target has
+  // none.
   virtual std::unique_ptr<graphite::CostModel> MakeCostModel() const;
 
-  // Prints the commands of a result to standard output, for debugging.
+  // Prints the commands of a result to standard output. For tests and for debugging, too.
   virtual void DumpCommands(const dla::CompiledResult& /*result*/, Device& /*device*/) const {}
 
  protected:
-  // The rules by which this target takes layers.
+  // Returns the rules that tell which layers of the graph this target supports.
   virtual std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const = 0;
 
-  // What Compile begins with. Logs a failure.
+  // Runs the passes of BuildQirPipeline and logs an error if one fails. For the beginning of
+  // Compile.
   qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;
 
-  // Commands in memory of the device, and where addresses go in them.
+  // Commands in a buffer of the device's memory.
   struct Program {
-    uint64_t handle;
-    uint32_t size;
-    dla::BindingList bindings;
+    uint64_t handle;            // of the buffer, as MemoryManager knows it
+    uint32_t size;              // in bytes
+    dla::BindingList bindings;  // where the addresses of memory objects go in the commands
   };
-  // Puts commands there. Nothing, and the error in the log, when there is no memory.
+  // Copies commands into a new buffer. Returns std::nullopt and logs `error` if there is no memory.
   template <typename Command>
   static std::optional<Program> WriteProgram(
       MemoryManager& manager, const std::vector<Command>& commands, dla::BindingList bindings,
@@ -94,14 +101,15 @@ class Target {
     return WriteBytes(manager, std::as_bytes(std::span(commands)), std::move(bindings), error);
   }
 
-  // What Compile ends with: writes the constants to their places in the map, and adds the programs,
-  // whose bindings it takes. Null when there is no memory left.
+  // Puts together what Compile returns: writes the constants among `objects` to their places in
+  // `map`, and adds the programs, whose bindings it moves away. Returns nullptr if there is no
+  // memory left.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Context& context, MemoryManager& manager,
                                                   const dla::ObjectDeclTable& objects,
                                                   dla::MemoryMap map,
                                                   llvm::MutableArrayRef<Program> programs,
                                                   dla::IOOpndToTensorMap operands) const;
-  // The same with one program, and a buffer for every object.
+  // Puts together a result with a single program, and with each object in a buffer of its own.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Graph& graph, MemoryManager& manager,
                                                   const dla::ObjectDeclTable& objects,
                                                   Program program) const;

@@ -5,7 +5,7 @@
 namespace quiren::compiler {
 namespace {
 
-std::vector<TargetPriority>& Priorities() {
+std::vector<TargetPriority>& GetMutablePriorities() {
   static std::vector<TargetPriority> priorities = {{TargetId::QVM, 0}};
   return priorities;
 }
@@ -13,13 +13,13 @@ std::vector<TargetPriority>& Priorities() {
 }  // namespace
 
 void RegisterTargetPriority(TargetId::Kind kind, int32_t priority) {
-  std::vector<TargetPriority>& priorities = Priorities();
-  const auto place = std::upper_bound(
+  std::vector<TargetPriority>& priorities = GetMutablePriorities();
+  const auto firstHigher = std::upper_bound(
       priorities.begin(), priorities.end(), priority,
       [](int32_t value, const TargetPriority& other) { return value < other.priority; });
-  priorities.insert(place, {kind, priority});
+  priorities.insert(firstHigher, {kind, priority});
 }
 
-const std::vector<TargetPriority>& GetTargetPriorities() { return Priorities(); }
+const std::vector<TargetPriority>& GetTargetPriorities() { return GetMutablePriorities(); }
 
 }  // namespace quiren::compiler

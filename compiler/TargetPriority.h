@@ -7,17 +7,19 @@
 
 namespace quiren::compiler {
 
-// How well a target suits to run the conversions between other targets.
+// A target that can convert tensors between other targets. Of those that a compilation may use, the
+// one with the highest priority does it.
 struct TargetPriority {
   TargetId::Kind kind;
   int32_t priority;
 };
 
-// Called while the library is loaded, for each target that can do it and is there. The QVM always
-// is.
+// Adds a target to the list of those that can convert. To be called while the library is loaded, if
+// the machine has the target. The QVM, the interpreter that every machine has, is in the list from
+// the beginning, with priority 0.
 void RegisterTargetPriority(TargetId::Kind kind, int32_t priority);
 
-// By ascending priority.
+// Returns the list, by ascending priority.
 const std::vector<TargetPriority>& GetTargetPriorities();
 
 }  // namespace quiren::compiler

@@ -11,8 +11,7 @@
 
 namespace quiren {
 
-// The targets that this machine has. They register while the library is loaded, before anything is
-// compiled.
+// The targets that this machine has. Each registers a factory while the library is loaded.
 class TargetRegistry {
  public:
   using Factory = std::function<std::unique_ptr<compiler::Target>(compiler::TargetId::Kind,
@@ -20,13 +19,13 @@ class TargetRegistry {
 
   static TargetRegistry& Get();
 
-  // The first factory of a kind holds.
+  // Does nothing for a kind that already has a factory.
   void Register(compiler::TargetId::Kind kind, Factory factory) {
     factories_.emplace(kind, std::move(factory));
   }
   bool IsRegistered(compiler::TargetId::Kind kind) const { return factories_.contains(kind); }
 
-  // Null when the kind has no factory, or that can't make one.
+  // Returns nullptr if the kind has no factory, or if its factory returns nullptr.
   std::unique_ptr<compiler::Target> CreateTarget(const CompilerOptions& options,
                                                  compiler::TargetId::Kind kind) const;
 
@@ -38,15 +37,15 @@ namespace compiler {
 
 using TargetList = std::vector<std::unique_ptr<Target>>;
 
-// One target of each kind, in the order of the list. One that can't be had, as without its driver,
-// leaves a line in the log.
+// Makes one target of each kind, in the order of `kinds`. Leaves out a target that can't be made,
+// for instance because its driver library is missing, and logs an error.
 TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
                                  const CompilerOptions& options);
 
-// All that a compilation may use: the QVM, then those of the options.
+// Makes all targets that a compilation may use: the QVM, then those of the options.
 TargetList CreateTargets(const CompilerOptions& options);
 
-// For each layer of the graph whether any of these targets can run it.
+// Returns for each layer of the graph, in order, whether any of the targets can run it.
 std::vector<bool> QuerySupportedLayers(const TargetList& targets, const qir::Graph& graph);
 
 }  // namespace compiler

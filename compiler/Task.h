@@ -11,15 +11,16 @@ namespace quiren::compiler {
 
 struct EmissionProgress;
 
-// What a backend answers when it is asked to compile a graph: the result, null when it failed, or a
-// compilation that it has interrupted.
+// What Target::Compile returns: either the compiled result, which is nullptr when the backend
+// failed, or a compilation that the compiler has to resume.
 //
-// Most backends finish at once, in a function like any other:
+// Most backends compile at once, in an ordinary function:
 //
 //   Task Compile(...) { return std::make_unique<dla::CompiledResult>(...); }
 //
-// One that lets the driver place its memory is a coroutine. It says what it needs and yields; when
-// it is resumed, it goes on with what the driver has left there. It starts with the first Resume.
+// A backend that lets the compiler place its memory objects, together with those of other backends,
+// is a coroutine. It publishes what it needs and yields. When it is resumed, it finds the
+// compiler's decisions in the same EmissionProgress. It doesn't start before the first Resume.
 //
 //   Task Compile(...) {
 //     EmissionProgress progress;
@@ -46,14 +47,16 @@ class [[nodiscard]] Task {
     if (coroutine_) coroutine_.destroy();
   }
 
+  // Whether the compilation has ended.
   bool IsReady() const { return !coroutine_ || coroutine_.done(); }
-  // Lets it run until it yields or ends. It must not be ready.
+  // Runs the coroutine until it yields or ends. The task must not be ready.
   void Resume() { coroutine_.resume(); }
 
-  // What it has yielded, null before. Gone when the task is ready.
+  // Returns what the coroutine has yielded last, or nullptr before it first yields and once the
+  // task is ready.
   EmissionProgress* GetProgress() const;
 
-  // Once, when it is ready.
+  // Returns the result. May be called once, when the task is ready.
   Result TakeResult();
 
  private:
@@ -77,7 +80,7 @@ struct Task::promise_type {
     progress = nullptr;
     result = std::move(value);
   }
-  void unhandled_exception() { throw; }  // out of Resume
+  void unhandled_exception() { throw; }  // Resume passes it on to its caller
 
   EmissionProgress* progress = nullptr;
   Result result;

@@ -13,23 +13,24 @@ AdjacencyGraph::AdjacencyGraph(const std::vector<std::vector<uint32_t>>& neighbo
   PairArcs();
 }
 
-// The tails of the arcs into a node ascend with the arcs, as do the node's neighbours.
+// Goes through the arcs in the order of their tails. So the arcs that lead to a node come in the
+// order of the node's neighbours, which is also the order of the arcs that leave the node.
 void AdjacencyGraph::PairArcs() {
   reverse_.resize(ArcCount());
-  std::vector<uint32_t> next(firstArc_.begin(), firstArc_.end() - 1);
-  for (uint32_t arc = 0; arc < ArcCount(); ++arc) reverse_[arc] = next[heads_[arc]]++;
+  std::vector<uint32_t> nextArc(firstArc_.begin(), firstArc_.end() - 1);  // by node
+  for (uint32_t arc = 0; arc < ArcCount(); ++arc) reverse_[arc] = nextArc[heads_[arc]]++;
 }
 
 AdjacencyGraph AdjacencyGraph::Subgraph(std::span<const uint32_t> nodes) const {
   constexpr uint32_t kOutside = ~0u;
-  std::vector<uint32_t> number(size(), kOutside);
-  for (uint32_t i = 0; i < nodes.size(); ++i) number[nodes[i]] = i;
+  std::vector<uint32_t> newNumbers(size(), kOutside);  // by old number
+  for (uint32_t i = 0; i < nodes.size(); ++i) newNumbers[nodes[i]] = i;
 
   AdjacencyGraph graph;
   graph.firstArc_.push_back(0);
   for (uint32_t node : nodes) {
     for (uint32_t neighbor : Neighbors(node)) {
-      if (number[neighbor] != kOutside) graph.heads_.push_back(number[neighbor]);
+      if (newNumbers[neighbor] != kOutside) graph.heads_.push_back(newNumbers[neighbor]);
     }
     graph.firstArc_.push_back(graph.ArcCount());
   }
@@ -42,6 +43,8 @@ std::vector<std::vector<uint32_t>> AdjacencyGraph::ConnectedComponents() const {
   std::vector<bool> found(size());
   for (uint32_t start = 0; start < size(); ++start) {
     if (found[start]) continue;
+
+    // The component grows while the loop goes through it.
     found[start] = true;
     std::vector<uint32_t> component = {start};
     for (size_t i = 0; i < component.size(); ++i) {

@@ -8,11 +8,15 @@
 
 namespace quiren::compiler {
 
-// An undirected graph over the numbers 0 to size() - 1: which buffers are alive at the same time.
-// Every edge is two arcs, one from each end, so that data about edges fits into plain vectors.
+// An undirected graph whose nodes are the numbers from 0 to size() - 1. Nodes stand for objects,
+// and edges join any two that are in use at the same time.
+//
+// Each edge is stored as two arcs, one from each of its nodes to the other. Arcs are numbered, so
+// that data about them can lie in a vector.
 class AdjacencyGraph {
  public:
-  // From ascending neighbour lists that agree with each other.
+  // `neighbors` lists the neighbours of each node in ascending order. When it lists b for a, it
+  // must also list a for b.
   explicit AdjacencyGraph(const std::vector<std::vector<uint32_t>>& neighbors);
 
   uint32_t size() const { return static_cast<uint32_t>(firstArc_.size() - 1); }
@@ -21,24 +25,28 @@ class AdjacencyGraph {
     return {heads_.data() + firstArc_[node], heads_.data() + firstArc_[node + 1]};
   }
 
-  // The arcs that leave a node, in the order of its neighbours.
+  // Returns the arcs that leave a node, in the order of its neighbours.
   auto Arcs(uint32_t node) const { return llvm::seq(firstArc_[node], firstArc_[node + 1]); }
+  // An arc leads from its tail to its head.
   uint32_t Head(uint32_t arc) const { return heads_[arc]; }
   uint32_t Tail(uint32_t arc) const { return heads_[reverse_[arc]]; }
 
-  // The graph of the given nodes, in ascending order, which become 0, 1, 2 and so on.
+  // Returns the graph of some nodes and the edges between them. `nodes` must ascend; nodes[i]
+  // becomes node i.
   AdjacencyGraph Subgraph(std::span<const uint32_t> nodes) const;
 
-  // Each with its nodes in ascending order, the one with the lowest node first.
+  // Returns the nodes of each connected part of the graph, in ascending order. The parts are in the
+  // order of their first nodes.
   std::vector<std::vector<uint32_t>> ConnectedComponents() const;
 
  private:
   AdjacencyGraph() = default;
+  // Fills `reverse_`.
   void PairArcs();
 
-  std::vector<uint32_t> firstArc_;
-  std::vector<uint32_t> heads_;
-  std::vector<uint32_t> reverse_;
+  std::vector<uint32_t> firstArc_;  // by node, and the number of all arcs at the end
+  std::vector<uint32_t> heads_;     // by arc
+  std::vector<uint32_t> reverse_;   // by arc: the other arc of the same edge
 };
 
 }  // namespace quiren::compiler

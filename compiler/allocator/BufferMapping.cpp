@@ -9,6 +9,7 @@
 namespace quiren::compiler {
 namespace {
 
+// Gives every object a buffer of its own.
 class PerObjectBufferMapping : public BufferMapping {
  public:
   explicit PerObjectBufferMapping(const dla::ObjectDeclTable& objects) : objects_(objects) {}
@@ -70,6 +71,7 @@ void AllocationResult::PlaceInOwnBuffer(uint64_t id, const dla::ObjectDecl& obje
 }
 
 std::unique_ptr<BufferMapping> CreateBufferMapping(const BufferMappingRequest& request) {
+  // The options go before what the backend asks for.
   auto mode = static_cast<BufferMappingMode>(request.options.bufferMapping);
   if (request.base != 0) mode = BufferMappingMode::kIntervalColoring;
   if (mode == BufferMappingMode::kAutomatic) mode = request.mode;
@@ -99,7 +101,11 @@ void AddPerObjectBuffers(const dla::ObjectDeclTable& objects,
 }
 
 double GetTransferCost(uint64_t bytesInL1, uint64_t otherBytes, uint32_t weight) {
-  return weight * (static_cast<double>(bytesInL1) / 40 + static_cast<double>(otherBytes) / 8);
+  // L1 is five times as fast as ordinary memory.
+  constexpr int kL1Speed = 40;
+  constexpr int kOrdinarySpeed = 8;
+  return weight * (static_cast<double>(bytesInL1) / kL1Speed +
+                   static_cast<double>(otherBytes) / kOrdinarySpeed);
 }
 
 }  // namespace quiren::compiler

@@ -14,17 +14,19 @@
 
 namespace quiren::compiler {
 
-// Where the objects of a compiled piece lie.
+// Tells where the memory objects of a compiled piece lie. A compiled piece is what one backend
+// makes of its part of a network. Each object lies in a buffer, alone or with others.
 struct AllocationResult {
-  // Returns the id of the new buffer, its position in the list.
+  // Appends a buffer and returns its id, which is its position in `buffers`.
   uint32_t AddBuffer(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                      uint8_t addressGroup = dla::AddressGroup::kNone);
-  // An object keeps the first place it gets; false when it has one.
+  // Puts an object into a buffer, `offset` bytes from where that begins. Returns false, and changes
+  // nothing, if the object has a place already.
   bool Place(uint64_t id, const dla::ObjectDecl& object, uint32_t buffer, uint64_t offset = 0);
-  // In ordinary memory.
+  // Gives an object a new buffer in ordinary memory, unless the object has a place already.
   void PlaceInOwnBuffer(uint64_t id, const dla::ObjectDecl& object);
 
-  std::map<uint64_t, dla::ObjectEntry> objects;
+  std::map<uint64_t, dla::ObjectEntry> objects;  // by object id
   std::vector<dla::BufferRecord> buffers;
 };
 
@@ -36,35 +38,47 @@ class BufferMapping {
 };
 
 enum class BufferMappingMode : uint8_t {
-  kAutomatic = 0,         // what the backend asks for, else kTiered
+  kAutomatic = 0,         // the mode that the backend asks for; kTiered if it asks for none
   kPerObject = 1,         // every object alone in its buffer
   kTiered = 2,            // see TieredBufferMapping
-  kTieredWithSlots = 3,   // the same, with objects of any size side by side in L1
+  kTieredWithSlots = 3,   // as kTiered, but L1 is one buffer, in which objects lie side by side
   kIntervalColoring = 4,  // see IntervalColoringAllocator
 };
 
+// The objects that a strategy shall place, and what it needs to know for that.
 struct BufferMappingRequest {
   const CompilerOptions& options;
   const dla::ObjectDeclTable& objects;
-  const OrderGraph& schedule;
-  const MemoryHints* hints = nullptr;
-  CostFunction cost = nullptr;  // by default the time that moving all objects once takes
-  uint32_t alignment = 256;     // of the objects that share a buffer
-  BufferMappingMode mode = BufferMappingMode::kAutomatic;  // the options' mode goes before it
-  uint64_t base = 0;       // L1 may be used from here; only interval colouring can heed it
-  bool emitRegion = true;  // false: only what lies in L1 is of interest
+  const OrderGraph& schedule;          // the steps that read and write the objects
+  const MemoryHints* hints = nullptr;  // decisions and wishes about places; may be null
+  // Rates a choice of objects for L1: see CostFunction. By default, each object counts the time
+  // that it takes to move it once.
+  CostFunction cost = nullptr;
+  uint32_t alignment = 256;  // in bytes, of objects that share a buffer
+  // Only counts if options.bufferMapping is kAutomatic.
+  BufferMappingMode mode = BufferMappingMode::kAutomatic;
+
+  // The first byte of L1 that is free. Only interval colouring can leave out the bytes before it,
+  // so any value but 0 chooses that strategy, whatever the mode.
+  uint64_t base = 0;
+  // Whether temporary objects that find no room in L1 get a place, too. With `false`, interval
+  // colouring leaves them out of its result; the other strategies place them all the same.
+  bool emitRegion = true;
 };
 
-// What is in the request must outlive the strategy.
+// Chooses the strategy for a request. All that the request refers to must outlive the strategy.
 std::unique_ptr<BufferMapping> CreateBufferMapping(const BufferMappingRequest& request);
 
+// Lets the strategy place the objects, and returns the result in the form that is stored with the
+// compiled piece.
 dla::MemoryMap BuildMemoryObjectTable(BufferMapping& mapping);
 
-// Gives each object that the filter accepts a buffer of its own.
+// Gives each object whose id `filter` accepts a buffer of its own in ordinary memory.
 void AddPerObjectBuffers(const dla::ObjectDeclTable& objects,
                          const std::function<bool(uint64_t id)>& filter, AllocationResult& result);
 
-// The time to move the objects of a proposal, in units that only compare: L1 is five times as fast.
+// Returns `weight` times the time that it takes to move `bytesInL1` bytes from or to L1, and
+// `otherBytes` bytes from or to ordinary memory. Only good for comparisons: it has no unit.
 double GetTransferCost(uint64_t bytesInL1, uint64_t otherBytes, uint32_t weight);
 
 }  // namespace quiren::compiler

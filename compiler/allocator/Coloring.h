@@ -9,24 +9,30 @@
 
 namespace quiren::compiler {
 
-// A layout of buffers in one region, in which neighbours of the graph share no byte: one of two
-// neighbours lies below the other, and a buffer starts where the highest buffer below it ends.
+// A layout of objects in one region of memory. Objects are the nodes of an AdjacencyGraph, and
+// neighbours, which are in use at the same time, share no byte: of any two neighbours one lies
+// below the other, at lower addresses. An object starts where the highest of the neighbours below
+// it ends.
 struct Coloring {
-  Orientation above;
-  std::vector<uint32_t> bottomUp;  // all buffers, each after those below it
-  std::vector<uint64_t> ends;      // by buffer
-  uint64_t peak = 0;               // the highest end, or the base when there is no buffer
+  Orientation above;               // which of two neighbours lies above the other
+  std::vector<uint32_t> bottomUp;  // all objects, each after its neighbours below it
+  std::vector<uint64_t> ends;      // by object: the offset behind its last byte
+  uint64_t peak = 0;               // the highest end, or the base when there is no object
 };
 
-// Looks for the layout with the lowest peak. Where the graph can be oriented transitively, that is
-// the largest sum of sizes alive at one time, and there is no lower one.
+// Lays out objects of these sizes from the offset `base` on, and looks for the layout with the
+// lowest peak. If OrientTransitively finds an orientation, no layout is lower than the result: it
+// only takes the largest sum of sizes that are in use at one time.
 Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, uint64_t base);
 
-// The first buffer whose end is the peak, and all that lies below it.
+// Returns the first object in `bottomUp` that ends at the peak, then all objects that hold it up:
+// its neighbours below it, their neighbours below them, and so on. The peak can only sink when one
+// of these is taken out. The result is empty if the layout has no object.
 std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Coloring& coloring);
 
-// The ends after one buffer is taken out and all above it has sunk; 0 for what is out.
-std::vector<uint64_t> SinkWithout(uint32_t buffer, const AdjacencyGraph& graph,
+// Returns the ends that a layout has after `object` is taken out and the objects above it have sunk
+// into the gap. Objects that were taken out have the end 0.
+std::vector<uint64_t> SinkWithout(uint32_t object, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring);
 

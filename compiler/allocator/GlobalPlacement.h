@@ -7,10 +7,13 @@
 
 namespace quiren::compiler {
 
-// Places the objects of all steps of a graph together, so that a tensor that goes from one step to
-// another lies at the same place for both, and so that steps share L1. Takes the steps in the order
-// in which they run, each waiting for memory hints, and gives each the hints for its objects.
-// False, and an ERROR line, when the steps contradict themselves; then no hint is changed.
+// Places the memory objects of a graph that several backends compile. An emission is the work of
+// one backend on its part of the graph. Since all emissions are placed together, a tensor that goes
+// from one to another lies at the same place for both, and the emissions can share L1.
+//
+// `emissions` come in the order in which they will run. Each waits for memory hints, and gets those
+// that tell where its objects go. Returns false, and logs an error, if an emission has no objects
+// or passes on one that it hasn't declared. Then no hint is changed.
 bool PlaceGlobally(const CompilerOptions& options, std::span<EmissionProgress* const> emissions);
 
 }  // namespace quiren::compiler

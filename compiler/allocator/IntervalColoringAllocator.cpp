@@ -9,9 +9,9 @@
 namespace quiren::compiler {
 namespace {
 
-constexpr uint8_t kDefaultL1Group = 254;
+constexpr uint8_t kDefaultL1Group = 254;  // L1 that no other compiled piece looks into
 
-// Whether an object can share memory with others.
+// Returns whether an object can share memory with others.
 bool IsColorable(const dla::ObjectDecl& object) {
   return object.kind == dla::ObjectKind::kTemporary && !object.dims.IsDynamic();
 }
@@ -30,7 +30,7 @@ AllocationResult IntervalColoringAllocator::Allocate() {
   const AdjacencyGraph interference = lifetimes.BuildInterference(candidates.ids);
   const auto starts = SelectForL1(candidates, lifetimes, interference, l1.base);
 
-  std::vector<uint32_t> rest;
+  std::vector<uint32_t> rest;  // candidates that don't go to L1
   std::vector<uint64_t> restSizes;
   for (uint32_t i = 0; i < starts.size(); ++i) {
     if (starts[i]) {
@@ -42,7 +42,7 @@ AllocationResult IntervalColoringAllocator::Allocate() {
   }
   if (!request_.emitRegion || rest.empty()) return result;
 
-  const Coloring region = ColorBuffers(interference.Subgraph(rest), restSizes, 0);
+  const Coloring region = ColorBuffers(interference.Subgraph(rest), restSizes, /*base=*/0);
   const uint32_t buffer =
       result.AddBuffer(region.peak, dla::BufferType::kTemporary, dla::MemoryAffinity::kDram);
   for (uint32_t i = 0; i < rest.size(); ++i) {
@@ -52,16 +52,14 @@ AllocationResult IntervalColoringAllocator::Allocate() {
   return result;
 }
 
-// Places the objects whose place in L1 is given, each in its group's buffer. The first group has
-// the room for others; when there is none, it is made.
 IntervalColoringAllocator::L1Area IntervalColoringAllocator::PlaceHinted(
     AllocationResult& result) const {
   const auto addL1Buffer = [&](uint8_t group) {
     return result.AddBuffer(request_.options.l1Size, dla::BufferType::kTemporary,
                             dla::MemoryAffinity::kL1, group);
   };
-  std::map<uint8_t, uint32_t> groups;
-  L1Area l1 = {0, request_.base};
+  std::map<uint8_t, uint32_t> groups;         // address group to buffer id
+  L1Area l1 = {/*buffer=*/0, request_.base};  // the first buffer that is added below
   for (const auto& [id, object] : request_.objects) {
     const MemoryHint* hint = FindHint(id);
     if (!hint || !hint->FixesL1Placement()) continue;
@@ -69,7 +67,8 @@ IntervalColoringAllocator::L1Area IntervalColoringAllocator::PlaceHinted(
     if (isNew) group->second = addL1Buffer(*hint->addressGroup);
     result.Place(id, object, group->second, *hint->offset);
     result.objects[id].objSize = *hint->size;
-    // What the objects of others are doing there meanwhile isn't known here.
+    // Other compiled pieces may use these bytes, too, and it isn't known when. So further objects
+    // lie behind them.
     if (group->second == l1.buffer) l1.base = std::max(l1.base, *hint->offset + *hint->size);
   }
   if (groups.empty()) l1.buffer = addL1Buffer(kDefaultL1Group);
@@ -98,7 +97,7 @@ std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
     uint64_t base) const {
   const CompilerOptions& options = request_.options;
   const CostFunction defaultCost = [](std::span<const ProposedObject> proposal, uint32_t weight) {
-    uint64_t bytes[2] = {};
+    uint64_t bytes[2] = {};  // in ordinary memory, and in L1
     for (const ProposedObject& object : proposal) bytes[object.inL1] += object.size;
     return GetTransferCost(bytes[true], bytes[false], weight);
   };

@@ -9,31 +9,38 @@
 
 namespace quiren::compiler {
 
-// Gives all objects of a schedule that live for a while a place in L1 or in one region of ordinary
-// memory. Objects that are never in use at the same time may share bytes. Inputs, outputs,
-// constants and what has no fixed size get buffers of their own.
+// Places temporary objects in L1, or in one buffer of ordinary memory that they share. Objects that
+// are never in use at the same time may lie at the same addresses. Inputs, outputs, constants and
+// objects without a fixed size get buffers of their own.
 class IntervalColoringAllocator : public BufferMapping {
  public:
   explicit IntervalColoringAllocator(const BufferMappingRequest& request) : request_(request) {}
   AllocationResult Allocate() override;
 
  private:
+  // The part of L1 that is left for objects without a fixed place.
   struct L1Area {
-    uint32_t buffer;
-    uint64_t base;  // free from here
+    uint32_t buffer;  // id of the L1 buffer
+    uint64_t base;    // the first free byte in that buffer
   };
+  // The objects to lay out, either in L1 or in ordinary memory.
   struct Candidates {
     std::vector<uint64_t> ids;
     std::vector<const dla::ObjectDecl*> objects;
-    std::vector<uint64_t> sizes;  // aligned
+    std::vector<uint64_t> sizes;  // in bytes, rounded up to the alignment
   };
 
+  // Places the objects whose hints fix their place in L1, each in the buffer of its address group.
+  // Makes an L1 buffer even if there are no such objects.
   L1Area PlaceHinted(AllocationResult& result) const;
+  // Returns the objects that can share memory and have no place yet.
   Candidates FindCandidates(const AllocationResult& result) const;
+  // Returns the offset in L1 for each candidate, or std::nullopt if it goes to ordinary memory.
   std::vector<std::optional<uint64_t>> SelectForL1(const Candidates& candidates,
                                                    const Lifetimes& lifetimes,
                                                    const AdjacencyGraph& interference,
                                                    uint64_t base) const;
+  // Returns nullptr if the caller gave no hint for this object.
   const MemoryHint* FindHint(uint64_t id) const;
 
   const BufferMappingRequest request_;

@@ -10,34 +10,45 @@
 
 namespace quiren::compiler {
 
+// An object, and where a proposal would put it. A proposal is one way to divide objects between L1
+// and ordinary memory.
 struct ProposedObject {
   uint64_t id;
-  uint64_t size;  // aligned
-  bool inL1;      // else in ordinary memory
+  uint64_t size;  // in bytes, rounded up to the alignment
+  bool inL1;      // false: in ordinary memory
 };
 
-// What a proposal costs; lower is better. The weight is the height of the area in L1 for a proposal
-// that doesn't fit there yet, else 1.
+// Returns what a proposal costs, times `weight`. The cheapest proposal wins. `weight` is 1 if the
+// proposal fits into L1, else the number of bytes that it would take there.
 using CostFunction = std::function<double(std::span<const ProposedObject>, uint32_t weight)>;
 
+// The objects that want a place in L1. They are the nodes of `graph`, and every list has an element
+// for each.
 struct L1Request {
-  const AdjacencyGraph& graph;  // the objects, an edge between any two that are alive at one time
+  const AdjacencyGraph& graph;  // edges join objects that are in use at the same time
   std::span<const uint64_t> ids;
-  std::span<const uint64_t> sizes;
-  std::vector<bool> excluded;   // never go to L1
-  std::vector<bool> preferred;  // leave L1 last; the exhaustive search alone heeds it
-  uint64_t base;                // L1 may be used from here
-  uint64_t limit;               // up to here
+  std::span<const uint64_t> sizes;  // in bytes, rounded up to the alignment
+  std::vector<bool> excluded;       // objects that must not go to L1
+  std::vector<bool> preferred;      // objects that stay in L1 while others can leave it instead
+  uint64_t base;                    // the first byte of L1 that is free
+  uint64_t limit;                   // the end of L1
+
+  // There are two ways to search. The fast one takes the objects that cost least alone, as many as
+  // fit together. The exhaustive one begins with all objects, and takes out one after the other,
+  // with a look at what each choice would cost. It alone heeds `preferred`.
   bool exhaustive;
-  float
-      coverage;  // the share of the objects in the way that an exhaustive search tries to take out
+  // How many of the objects that could be taken out an exhaustive search compares, from 0 for a
+  // single one to 1 for all. See CountTriedEvictions.
+  float coverage;
   const CostFunction& cost;
 };
 
-// Decides which objects live in L1. Returns for each where it starts, or nothing.
+// Decides which objects lie in L1. Returns for each the offset where it starts there, or
+// std::nullopt if it lies in ordinary memory.
 std::vector<std::optional<uint64_t>> SelectL1(L1Request request);
 
-// The first so many of a list of objects that the exhaustive search tries to take out.
+// Returns how many objects an exhaustive search compares when `count` could be taken out. That are
+// all of them if there are fewer than 100, else the share `coverage`, but at least one.
 size_t CountTriedEvictions(size_t count, float coverage);
 
 }  // namespace quiren::compiler

@@ -8,44 +8,52 @@
 namespace quiren::compiler {
 namespace {
 
-// Orients the edges of a graph one after the other. What decides is forks: two edges that meet in a
-// buffer while their other ends are no neighbours. In a transitive orientation both of these lie
-// above the buffer, or both below it.
+// Orients the edges of a graph one after the other. An edge that has been oriented is called
+// decided.
 //
-// The edges of a buffer are bits, from its lowest to its highest neighbour, so that forks are found
-// 64 at a time. Neighbours mostly have close numbers.
+// What decides an edge is its forks. A fork is made of two edges that meet in an object and whose
+// other ends aren't neighbours. In a transitive orientation, both other ends lie above the object,
+// or both below it. So deciding one edge of a fork decides the other one, too.
+//
+// Each object has a row of bits, one for each number from its lowest to its highest neighbour, so
+// that 64 edges are tested for forks at once. Rows are short, since neighbours mostly have close
+// numbers.
 class Orienter {
  public:
+  // In the beginning, no edge is decided.
   explicit Orienter(const AdjacencyGraph& graph) : graph_(graph), rows_(graph.size()) {
     size_t wordCount = 0;
-    for (uint32_t buffer = 0; buffer < graph.size(); ++buffer) {
-      const std::span<const uint32_t> neighbors = graph.Neighbors(buffer);
+    for (uint32_t object = 0; object < graph.size(); ++object) {
+      const std::span<const uint32_t> neighbors = graph.Neighbors(object);
       if (neighbors.empty()) continue;
-      rows_[buffer] = {neighbors.front() / 64, neighbors.back() / 64 + 1, wordCount};
-      wordCount += rows_[buffer].end - rows_[buffer].begin;
+      rows_[object] = {neighbors.front() / kWordBits, neighbors.back() / kWordBits + 1, wordCount};
+      wordCount += rows_[object].end - rows_[object].begin;
     }
     words_.resize(wordCount);
-    for (uint32_t buffer = 0; buffer < graph.size(); ++buffer) {
-      for (uint32_t neighbor : graph.Neighbors(buffer)) {
-        WordOf(buffer, neighbor).undecided |= Bit(neighbor);
+    for (uint32_t object = 0; object < graph.size(); ++object) {
+      for (uint32_t neighbor : graph.Neighbors(object)) {
+        WordOf(object, neighbor).undecided |= Bit(neighbor);
       }
     }
   }
 
-  // Orients one edge freely, then all that it forces through forks, a class of edges, and goes on
-  // with an edge that is left; the edges of finished classes are gone from the graph. False when a
-  // class contradicts itself: then there is no transitive orientation.
+  // Orients an edge as it likes, then all edges that this one forces, directly or through others.
+  // Then these edges are taken out of the graph, and the next undecided edge follows. Returns false
+  // if an edge would have to point both ways, so that there is no transitive orientation, and if
+  // the search takes too long.
   bool OrientTransitively() {
-    for (uint32_t buffer = 0; buffer < graph_.size(); ++buffer) {
-      for (uint32_t neighbor : graph_.Neighbors(buffer)) {
-        if (!IsUndecided(buffer, neighbor)) continue;
-        Set(buffer, neighbor, true);
+    for (uint32_t object = 0; object < graph_.size(); ++object) {
+      for (uint32_t neighbor : graph_.Neighbors(object)) {
+        if (!IsUndecided(object, neighbor)) continue;
+        Decide(object, neighbor, /*isAbove=*/true);
         for (size_t i = 0; i < decided_.size(); ++i) {
           const Edge edge = decided_[i];
-          if (!ForceForks(edge.low, edge.high, true) || !ForceForks(edge.high, edge.low, false)) {
+          if (!ForceForks(edge.low, edge.high, /*isAbove=*/true) ||
+              !ForceForks(edge.high, edge.low, /*isAbove=*/false)) {
             return false;
           }
         }
+        // Take them out: an edge that is neither decided nor undecided is no longer in the graph.
         for (const Edge& edge : decided_) {
           WordOf(edge.low, edge.high).decided &= ~Bit(edge.high);
           WordOf(edge.high, edge.low).decided &= ~Bit(edge.low);
@@ -56,10 +64,12 @@ class Orienter {
     return true;
   }
 
+  // Orients every edge, and after each the edges that make a fork with it. Returns false if that
+  // takes too long.
   bool OrientGreedily() {
-    for (uint32_t buffer = 0; buffer < graph_.size(); ++buffer) {
-      for (uint32_t neighbor : graph_.Neighbors(buffer)) {
-        Choose(buffer, neighbor);
+    for (uint32_t object = 0; object < graph_.size(); ++object) {
+      for (uint32_t neighbor : graph_.Neighbors(object)) {
+        Choose(object, neighbor);
         while (!decided_.empty()) {
           if (work_ > kMaxWork) return false;
           const Edge edge = decided_.back();
@@ -72,7 +82,7 @@ class Orienter {
     return true;
   }
 
-  Orientation TakeResult() const {
+  Orientation GetResult() const {
     Orientation above(graph_.ArcCount());
     for (uint32_t arc = 0; arc < graph_.ArcCount(); ++arc) {
       above[arc] = IsAbove(graph_.Head(arc), graph_.Tail(arc)) ? 1 : -1;
@@ -81,131 +91,152 @@ class Orienter {
   }
 
  private:
-  // Words to look at before an attempt is given up: large dense graphs would take for ever.
+  // How many words an attempt may look at before it is given up. Large dense graphs would take far
+  // too long.
   static constexpr uint64_t kMaxWork = 100'000'000;
+  static constexpr uint32_t kWordBits = 64;
 
   struct Edge {
     uint32_t low;
     uint32_t high;
   };
-  // Edges to 64 neighbours. One in neither of the first two is gone.
+  // The edges from one object to 64 others with consecutive numbers, a bit for each. An edge that
+  // is neither undecided nor decided isn't in the graph, or has been taken out.
   struct Word {
     uint64_t undecided = 0;
     uint64_t decided = 0;
-    uint64_t above = 0;  // the neighbours that lie above
+    // Edges to neighbours that lie above the object. Those that were taken out stay here, since
+    // they are part of the result.
+    uint64_t above = 0;
   };
+  // The words of one object. They stand for the numbers from 64 * begin up to 64 * end.
   struct Row {
-    uint32_t begin = 0;  // neighbours from 64 * begin
+    uint32_t begin = 0;
     uint32_t end = 0;
-    size_t offset = 0;
+    size_t offset = 0;  // of the first word in `words_`
   };
 
-  static uint64_t Bit(uint32_t buffer) { return uint64_t{1} << buffer % 64; }
-  Word& WordOf(uint32_t buffer, uint32_t neighbor) {
-    return words_[rows_[buffer].offset + neighbor / 64 - rows_[buffer].begin];
+  static uint64_t Bit(uint32_t object) { return uint64_t{1} << object % kWordBits; }
+  // Returns the word with the edge from `object` to `neighbor`.
+  Word& WordOf(uint32_t object, uint32_t neighbor) {
+    return words_[rows_[object].offset + neighbor / kWordBits - rows_[object].begin];
   }
-  const Word& WordOf(uint32_t buffer, uint32_t neighbor) const {
-    return const_cast<Orienter*>(this)->WordOf(buffer, neighbor);
+  const Word& WordOf(uint32_t object, uint32_t neighbor) const {
+    return const_cast<Orienter*>(this)->WordOf(object, neighbor);
   }
-  bool IsUndecided(uint32_t buffer, uint32_t neighbor) const {
-    return WordOf(buffer, neighbor).undecided & Bit(neighbor);
+  bool IsUndecided(uint32_t object, uint32_t neighbor) const {
+    return WordOf(object, neighbor).undecided & Bit(neighbor);
   }
   bool IsAbove(uint32_t high, uint32_t low) const { return WordOf(low, high).above & Bit(high); }
 
-  void Set(uint32_t buffer, uint32_t neighbor, bool isAbove) {
-    const Edge edge = isAbove ? Edge{buffer, neighbor} : Edge{neighbor, buffer};
+  // Orients an edge: `neighbor` lies above `object`, or below it.
+  void Decide(uint32_t object, uint32_t neighbor, bool isAbove) {
+    const Edge edge = isAbove ? Edge{object, neighbor} : Edge{neighbor, object};
     WordOf(edge.low, edge.high).above |= Bit(edge.high);
-    for (const auto& [a, b] : {std::pair(buffer, neighbor), std::pair(neighbor, buffer)}) {
+    for (const auto& [a, b] : {std::pair(object, neighbor), std::pair(neighbor, object)}) {
       WordOf(a, b).undecided &= ~Bit(b);
       WordOf(a, b).decided |= Bit(b);
     }
     decided_.push_back(edge);
   }
 
-  // Calls visit(first, word, forks) for each word of edges of `buffer` with some that make a fork
-  // with that to `neighbor`; `first` is the neighbour of the lowest bit.
+  // Looks for edges of `object` that make a fork with its edge to `neighbor`. Calls
+  // visit(first, word, forks) for each word that has some: `forks` has their bits, and `first` is
+  // the number of the object that the lowest bit of the word stands for.
   template <typename Visit>
-  void VisitForks(uint32_t buffer, uint32_t neighbor, Visit visit) {
-    const Row row = rows_[buffer];
-    const Row other = rows_[neighbor];
+  void VisitForks(uint32_t object, uint32_t neighbor, Visit visit) {
+    const Row row = rows_[object];
+    const Row neighborRow = rows_[neighbor];
     work_ += row.end - row.begin;
     for (uint32_t i = row.begin; i < row.end; ++i) {
       const Word& word = words_[row.offset + i - row.begin];
       uint64_t forks = word.undecided | word.decided;
-      if (i >= other.begin && i < other.end) {
-        const Word& common = words_[other.offset + i - other.begin];
-        forks &= ~(common.undecided | common.decided);
+      if (i >= neighborRow.begin && i < neighborRow.end) {
+        const Word& neighborWord = words_[neighborRow.offset + i - neighborRow.begin];
+        forks &= ~(neighborWord.undecided | neighborWord.decided);
       }
-      if (i == neighbor / 64) forks &= ~Bit(neighbor);
-      if (forks) visit(64 * i, word, forks);
+      if (i == neighbor / kWordBits) forks &= ~Bit(neighbor);
+      if (forks) visit(kWordBits * i, word, forks);
     }
   }
 
-  // The neighbour lies above (or below) the buffer, and so must all that make a fork with it.
-  bool ForceForks(uint32_t buffer, uint32_t neighbor, bool isAbove) {
-    bool agree = work_ <= kMaxWork;
-    VisitForks(buffer, neighbor, [&](uint32_t first, const Word& word, uint64_t forks) {
-      if (forks & word.decided & (isAbove ? ~word.above : word.above)) agree = false;
+  // `neighbor` has been put above `object` (or below it). Does the same with every neighbour whose
+  // edge makes a fork with this one. Returns false if one of them already lies on the other side,
+  // or if the attempt takes too long.
+  bool ForceForks(uint32_t object, uint32_t neighbor, bool isAbove) {
+    bool isPossible = work_ <= kMaxWork;
+    VisitForks(object, neighbor, [&](uint32_t first, const Word& word, uint64_t forks) {
+      if (forks & word.decided & (isAbove ? ~word.above : word.above)) isPossible = false;
+      // Each round handles the lowest bit, then clears it.
       for (uint64_t left = forks & word.undecided; left; left &= left - 1) {
-        Set(buffer, first + std::countr_zero(left), isAbove);
+        Decide(object, first + std::countr_zero(left), isAbove);
       }
     });
-    return agree;
+    return isPossible;
   }
 
-  void ChooseForks(uint32_t buffer, uint32_t neighbor) {
-    std::vector<uint32_t> forks;
-    VisitForks(buffer, neighbor, [&](uint32_t first, const Word& word, uint64_t bits) {
-      for (uint64_t left = bits & word.undecided; left; left &= left - 1) {
-        forks.push_back(first + std::countr_zero(left));
+  // Orients all undecided edges of `object` that make a fork with its edge to `neighbor`.
+  void ChooseForks(uint32_t object, uint32_t neighbor) {
+    std::vector<uint32_t> neighbors;
+    VisitForks(object, neighbor, [&](uint32_t first, const Word& word, uint64_t forks) {
+      for (uint64_t left = forks & word.undecided; left; left &= left - 1) {
+        neighbors.push_back(first + std::countr_zero(left));
       }
     });
-    for (uint32_t fork : forks) Choose(buffer, fork);
+    for (uint32_t other : neighbors) Choose(object, other);
   }
 
-  void Choose(uint32_t buffer, uint32_t neighbor) {
-    if (!IsUndecided(buffer, neighbor)) return;
-    if (LeadsUp(buffer, neighbor)) return Set(buffer, neighbor, true);
-    if (LeadsUp(neighbor, buffer)) return Set(buffer, neighbor, false);
-    Set(buffer, neighbor, CountForksAbove(buffer, neighbor) > CountForksAbove(neighbor, buffer));
+  // Orients an edge if it is undecided. A path that only leads upwards must never come back to
+  // where it started. So if a path already leads from one end up to the other, that decides. Else
+  // the edge goes the way that more of its forks ask for.
+  void Choose(uint32_t object, uint32_t neighbor) {
+    if (!IsUndecided(object, neighbor)) return;
+    if (LeadsUp(object, neighbor)) return Decide(object, neighbor, /*isAbove=*/true);
+    if (LeadsUp(neighbor, object)) return Decide(object, neighbor, /*isAbove=*/false);
+    Decide(object, neighbor, GetForkBalance(object, neighbor) > GetForkBalance(neighbor, object));
   }
 
-  // Those above less those below.
-  int CountForksAbove(uint32_t buffer, uint32_t neighbor) {
-    int count = 0;
-    VisitForks(buffer, neighbor, [&](uint32_t, const Word& word, uint64_t forks) {
-      count += std::popcount(forks & word.decided & word.above);
-      count -= std::popcount(forks & word.decided & ~word.above);
+  // Among the neighbours of `object` whose edges make a fork with that to `neighbor`, returns how
+  // many more lie above `object` than below it.
+  int GetForkBalance(uint32_t object, uint32_t neighbor) {
+    int balance = 0;
+    VisitForks(object, neighbor, [&](uint32_t, const Word& word, uint64_t forks) {
+      balance += std::popcount(forks & word.decided & word.above);
+      balance -= std::popcount(forks & word.decided & ~word.above);
     });
-    return count;
+    return balance;
   }
 
-  // Whether decided edges lead up from one buffer to the other. They rarely lead far: where the
-  // orientation is transitive, all buffers on the way are neighbours.
+  // Returns whether a path of decided edges leads up from `low` to `high`. The search is short:
+  // where the orientation is transitive, all objects above `low` are its neighbours.
   bool LeadsUp(uint32_t low, uint32_t high) {
-    reached_.assign(graph_.size() / 64 + 1, 0);
+    reached_.assign(graph_.size() / kWordBits + 1, 0);
     pending_.assign(1, low);
     while (!pending_.empty()) {
       const Row row = rows_[pending_.back()];
       pending_.pop_back();
       work_ += row.end - row.begin;
       for (uint32_t i = row.begin; i < row.end; ++i) {
-        uint64_t news = words_[row.offset + i - row.begin].above & ~reached_[i];
-        reached_[i] |= news;
-        for (; news; news &= news - 1) pending_.push_back(64 * i + std::countr_zero(news));
+        uint64_t added = words_[row.offset + i - row.begin].above & ~reached_[i];
+        reached_[i] |= added;
+        for (; added; added &= added - 1) {
+          pending_.push_back(kWordBits * i + std::countr_zero(added));
+        }
       }
-      if (reached_[high / 64] & Bit(high)) return true;
+      if (reached_[high / kWordBits] & Bit(high)) return true;
     }
     return false;
   }
 
   const AdjacencyGraph& graph_;
-  std::vector<Row> rows_;
+  std::vector<Row> rows_;  // by object
   std::vector<Word> words_;
-  std::vector<Edge> decided_;  // and not followed up yet
-  uint64_t work_ = 0;
-  std::vector<uint64_t> reached_;
-  std::vector<uint32_t> pending_;
+  std::vector<Edge> decided_;  // newly decided edges, whose forks must follow
+  uint64_t work_ = 0;          // how many words this attempt has looked at
+
+  // For LeadsUp, which would otherwise allocate them in every call.
+  std::vector<uint64_t> reached_;  // a bit for each object
+  std::vector<uint32_t> pending_;  // reached objects whose edges haven't been followed yet
 };
 
 }  // namespace
@@ -213,39 +244,42 @@ class Orienter {
 std::optional<Orientation> OrientTransitively(const AdjacencyGraph& graph) {
   Orienter orienter(graph);
   if (!orienter.OrientTransitively()) return std::nullopt;
-  return orienter.TakeResult();
+  return orienter.GetResult();
 }
 
 std::optional<Orientation> OrientGreedily(const AdjacencyGraph& graph) {
   Orienter orienter(graph);
   if (!orienter.OrientGreedily()) return std::nullopt;
-  return orienter.TakeResult();
+  return orienter.GetResult();
 }
 
 Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> sizes) {
-  std::vector<uint32_t> order(graph.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::stable_sort(order.begin(), order.end(),
+  std::vector<uint32_t> largestFirst(graph.size());
+  std::iota(largestFirst.begin(), largestFirst.end(), 0);
+  std::stable_sort(largestFirst.begin(), largestFirst.end(),
                    [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
 
+  // Put each object into the lowest gap between its neighbours that is large enough.
   constexpr uint64_t kNowhere = ~uint64_t{0};
   std::vector<uint64_t> starts(graph.size(), kNowhere);
-  std::vector<uint32_t> placed;
-  for (uint32_t buffer : order) {
-    placed.clear();
-    for (uint32_t neighbor : graph.Neighbors(buffer)) {
-      if (starts[neighbor] != kNowhere) placed.push_back(neighbor);
+  std::vector<uint32_t> placedNeighbors;
+  for (uint32_t object : largestFirst) {
+    placedNeighbors.clear();
+    for (uint32_t neighbor : graph.Neighbors(object)) {
+      if (starts[neighbor] != kNowhere) placedNeighbors.push_back(neighbor);
     }
-    std::sort(placed.begin(), placed.end(),
+    std::sort(placedNeighbors.begin(), placedNeighbors.end(),
               [&](uint32_t a, uint32_t b) { return starts[a] < starts[b]; });
     uint64_t start = 0;
-    for (uint32_t neighbor : placed) {
-      if (starts[neighbor] >= start + sizes[buffer]) break;
+    for (uint32_t neighbor : placedNeighbors) {
+      if (starts[neighbor] >= start + sizes[object]) break;
       start = std::max(start, starts[neighbor] + sizes[neighbor]);
     }
-    starts[buffer] = start;
+    starts[object] = start;
   }
 
+  // Objects of size 0 can start at the same offset as a neighbour: then the higher number lies
+  // above.
   Orientation above(graph.ArcCount());
   for (uint32_t arc = 0; arc < graph.ArcCount(); ++arc) {
     const uint32_t tail = graph.Tail(arc);

@@ -8,12 +8,12 @@
 namespace quiren::compiler {
 namespace {
 
-constexpr uint32_t kGranule = 256;
-constexpr uint8_t kOnChipGroup = 254;
+constexpr uint32_t kGranule = 256;     // bytes: buffers take multiples of it, slots have its size
+constexpr uint8_t kOnChipGroup = 254;  // on-chip memory that no other compiled piece looks into
 
 uint64_t Align(uint64_t size) { return AlignTo(size, kGranule); }
 
-// Into how many slots L1 is cut: none unless the options ask for it, and none for two cores.
+// Returns into how many slots to cut L1: 0 unless the options ask for slots, and 0 for two cores.
 uint32_t GetSlotCount(const CompilerOptions& options) {
   const bool useSlots =
       static_cast<BufferMappingMode>(options.bufferMapping) == BufferMappingMode::kTieredWithSlots;
@@ -30,7 +30,7 @@ TieredBufferMapping::TieredBufferMapping(const BufferMappingRequest& request)
              {dla::MemoryAffinity::kL2, request.options.l2Size, {}},
              {dla::MemoryAffinity::kDram, std::numeric_limits<uint64_t>::max(), {}}},
       slots_(GetSlotCount(request.options)) {
-  if (slots_.size() != 0) pools_[0].capacity = 0;
+  if (slots_.size() != 0) pools_[0].capacity = 0;  // the slots take all of L1
 }
 
 AllocationResult TieredBufferMapping::Allocate() {
@@ -40,12 +40,13 @@ AllocationResult TieredBufferMapping::Allocate() {
   }
   if (schedule_.sequences().empty()) return std::move(result_);
 
-  // An object that a step lists twice is read once.
+  // Count how many steps read each object. A step may list an object twice, but counts once.
   const OrderGraph::Sequence& steps = schedule_.sequences().front();
   std::unordered_map<uint64_t, uint32_t> readsLeft;
   for (const OrderGraph::Step& step : steps) {
     for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) ++readsLeft[id];
   }
+
   for (const OrderGraph::Step& step : steps) {
     for (uint64_t id : step.outputs) PlaceOutput(id);
     for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) {
@@ -61,19 +62,23 @@ void TieredBufferMapping::PlaceOutput(uint64_t id) {
   if (object->dims.IsDynamic()) return result_.PlaceInOwnBuffer(id, *object);
   if (object->size == 0 || result_.objects.count(id)) return;
 
-  auto lowest = dla::MemoryAffinity::kUnknown;
+  // The values of MemoryAffinity go from the fastest memory to the slowest. Outputs of the
+  // compiled piece must lie in ordinary memory, and a hint rules out memories faster than its own.
+  auto fastest = dla::MemoryAffinity::kUnknown;
   if (object->kind == dla::ObjectKind::kOutput) {
-    lowest = dla::MemoryAffinity::kDram;
+    fastest = dla::MemoryAffinity::kDram;
   } else if (hints_ && hints_->count(id)) {
-    lowest = hints_->at(id).affinity.value_or(lowest);
+    fastest = hints_->at(id).affinity.value_or(fastest);
   }
-  if (lowest <= dla::MemoryAffinity::kL1 && PlaceInSlots(id, *object)) return;
+
+  if (fastest <= dla::MemoryAffinity::kL1 && PlaceInSlots(id, *object)) return;
   for (Pool& pool : pools_) {
-    if (pool.affinity < lowest) continue;
+    if (pool.affinity < fastest) continue;
     const std::optional<uint32_t> buffer = TakeBuffer(pool, *object);
     if (!buffer) continue;
     result_.Place(id, *object, *buffer);
-    if (object->kind != dla::ObjectKind::kOutput) assignments_[id] = {&pool, *buffer, 0};
+    const bool isReleased = object->kind != dla::ObjectKind::kOutput;
+    if (isReleased) assignments_[id] = {&pool, *buffer, /*slotCount=*/0};
     return;
   }
 }
@@ -83,16 +88,19 @@ bool TieredBufferMapping::PlaceInSlots(uint64_t id, const dla::ObjectDecl& objec
   if (count > slots_.size()) return false;
   const uint32_t first = slots_.FindBestRun(count);
   if (first == SlotBitmap::kNone) return false;
+
   if (!slotBuffer_) {
     slotBuffer_ = result_.AddBuffer(uint64_t{slots_.size()} * kGranule, dla::BufferType::kTemporary,
                                     dla::MemoryAffinity::kL1, kOnChipGroup);
   }
   result_.Place(id, object, *slotBuffer_, uint64_t{first} * kGranule);
-  assignments_[id] = {nullptr, first, static_cast<uint32_t>(count)};
+  assignments_[id] = {/*pool=*/nullptr, first, static_cast<uint32_t>(count)};
   return true;
 }
 
-// The smallest free buffer that is large enough, else the largest one, grown, else a new one.
+// Takes the smallest free buffer that is large enough. If there is none, the largest free buffer
+// grows. A new one is only made when none is free, and for an output of the compiled piece, which
+// has its buffer for itself.
 std::optional<uint32_t> TieredBufferMapping::TakeBuffer(Pool& pool, const dla::ObjectDecl& object) {
   const bool isOutput = object.kind == dla::ObjectKind::kOutput;
   if (pool.free.empty() || isOutput) {
@@ -104,9 +112,9 @@ std::optional<uint32_t> TieredBufferMapping::TakeBuffer(Pool& pool, const dla::O
                              pool.affinity, isOnChip ? kOnChipGroup : dla::AddressGroup::kNone);
   }
 
-  auto best = pool.free.lower_bound({object.size, 0});
+  auto best = pool.free.lower_bound({object.size, /*id=*/0});
   if (best == pool.free.end()) {
-    --best;
+    --best;  // the largest
     const uint64_t growth = Align(object.size) - Align(best->first);
     if (pool.capacity < growth) return std::nullopt;
     pool.capacity -= growth;

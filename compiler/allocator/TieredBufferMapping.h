@@ -11,42 +11,49 @@
 
 namespace quiren::compiler {
 
-// Walks the steps of the first sequence once. What a step writes goes to the fastest memory that
-// has room, L1, L2 or ordinary memory, and leaves its buffer to others after the last step that
-// reads it.
+// Walks the steps of the schedule's first sequence once. An object that a step writes gets a buffer
+// in the fastest memory that has room: L1, L2, or else ordinary memory. After the last step that
+// reads the object, later objects may use its buffer.
 class TieredBufferMapping : public BufferMapping {
  public:
   explicit TieredBufferMapping(const BufferMappingRequest& request);
   AllocationResult Allocate() override;
 
  private:
+  // One of the memories, and its buffers that no object uses at the moment.
   struct Pool {
     dla::MemoryAffinity affinity;
-    uint64_t capacity;                             // left to make buffers of
-    std::set<std::pair<uint64_t, uint32_t>> free;  // size and id
+    uint64_t capacity;                             // bytes that no buffer has been made of yet
+    std::set<std::pair<uint64_t, uint32_t>> free;  // free buffers: size and id
   };
-  // What an object gives back when it has been read for the last time.
+  // The memory that an object uses, and gives back when it has been read for the last time: a
+  // buffer of a pool, or consecutive slots of `slots_`.
   struct Assignment {
-    Pool* pool;  // null for a run of slots
-    uint32_t bufferOrSlot;
+    Pool* pool;             // null for slots
+    uint32_t bufferOrSlot;  // the buffer's id, or the first slot
     uint32_t slotCount;
   };
 
+  // Finds a place for an object that the current step writes.
   void PlaceOutput(uint64_t id);
+  // Places an object in free slots of L1. Returns false if there aren't enough next to each other.
   bool PlaceInSlots(uint64_t id, const dla::ObjectDecl& object);
+  // Returns the id of a buffer for an object, or std::nullopt if the pool has no room.
   std::optional<uint32_t> TakeBuffer(Pool& pool, const dla::ObjectDecl& object);
+  // Gives back the memory of an object that no later step reads.
   void Release(uint64_t id);
 
   const dla::ObjectDeclTable& objects_;
   const OrderGraph& schedule_;
   const MemoryHints* hints_;
-  Pool pools_[3];
-  std::unordered_map<uint64_t, Assignment> assignments_;
+  Pool pools_[3];                                         // L1, L2, ordinary memory
+  std::unordered_map<uint64_t, Assignment> assignments_;  // by object id
   AllocationResult result_;
 
-  // In place of the L1 pool: one buffer whose slots objects share.
-  SlotBitmap slots_;
-  std::optional<uint32_t> slotBuffer_;
+  // With BufferMappingMode::kTieredWithSlots, one buffer takes the place of the L1 pool. It is cut
+  // into small slots of equal size, and an object uses as many as it needs.
+  SlotBitmap slots_;                    // has no slots in the other modes
+  std::optional<uint32_t> slotBuffer_;  // made for the first object that uses slots
 };
 
 }  // namespace quiren::compiler

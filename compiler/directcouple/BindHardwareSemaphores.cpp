@@ -13,8 +13,9 @@ using dla::BindingAttrs;
 
 namespace {
 
-constexpr size_t kNobody = SIZE_MAX;
+constexpr size_t kNoBuffer = SIZE_MAX;
 
+// Whether the binding tells where the number of a semaphore goes in the code, not an address.
 bool IsSemaphore(const Binding& binding) {
   return binding.mAttrs.GetClass() == BindingAttrs::kSignals ||
          binding.mAttrs.GetClass() == BindingAttrs::kWaits;
@@ -23,12 +24,12 @@ bool IsSemaphore(const Binding& binding) {
 }  // namespace
 
 bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager) {
-  // Positions of code, by what the bindings name.
+  // The command buffers that a semaphore connects, by their position in mCodeInfoTable.
   struct Ends {
-    size_t signaller = kNobody, waiter = kNobody;
+    size_t signaller = kNoBuffer, waiter = kNoBuffer;
     auto operator<=>(const Ends&) const = default;
   };
-  std::map<uint64_t, Ends> semaphores;
+  std::map<uint64_t, Ends> semaphores;  // by the id that the bindings give them
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
     for (const Binding& binding : result.mCodeInfoTable[i].mBindings.mBindings) {
       if (!IsSemaphore(binding)) continue;
@@ -37,16 +38,18 @@ bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager)
     }
   }
 
+  // One number for each pair of buffers.
   std::map<Ends, uint32_t> numbers;
   for (const auto& [id, ends] : semaphores) {
-    if (ends.signaller == kNobody || ends.waiter == kNobody) {
+    if (ends.signaller == kNoBuffer || ends.waiter == kNoBuffer) {
       LogError("Nothing {} the hardware semaphore {}",
-               ends.signaller == kNobody ? "signals" : "waits for", id);
+               ends.signaller == kNoBuffer ? "signals" : "waits for", id);
       return false;
     }
     numbers.try_emplace(ends, numbers.size());
   }
 
+  // Write the numbers into the code and remove the bindings, which the runtime needn't apply then.
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
     dla::BindingList& list = result.mCodeInfoTable[i].mBindings;
     if (llvm::none_of(list.mBindings, IsSemaphore)) continue;

@@ -9,9 +9,10 @@ struct CompiledResult;
 
 namespace quiren::compiler {
 
-// Numbers the semaphores by which the command buffers of a result wait for each other, and writes
-// the numbers into the commands: all that one buffer signals to another share one. Afterwards no
-// binding of a semaphore is left. False when one lacks either end.
+// Gives numbers to the hardware semaphores by which the command buffers of a result wait for each
+// other, and writes them into the commands. All semaphores that one buffer signals and another
+// waits for get the same number. Removes the bindings, which told where the numbers go. Returns
+// false and logs an error if no buffer signals a semaphore, or none waits for it.
 bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager);
 
 }  // namespace quiren::compiler

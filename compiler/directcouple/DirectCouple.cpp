@@ -39,7 +39,7 @@ std::optional<TileIndex> GetTileIndex(const Layer& layer) {
     return std::nullopt;
   }
   const auto at = [&](size_t i) { return static_cast<int32_t>(note->elements[i]->integer); };
-  return TileIndex{at(0), at(1), at(2), at(3)};
+  return TileIndex{.batch = at(0), .row = at(1), .column = at(2), .channel = at(3)};
 }
 
 bool IsBranchStartLayer(const Layer& layer) {

@@ -12,36 +12,41 @@
 #include "qir/Graph.h"
 #include "qir/passes/ExecutionHints.h"
 
-// What the passes of direct couple share: how it is asked for, the notes that they find and leave
-// on layers, and the graph that they work on.
+// What the passes of direct couple share: the option that asks for them, the annotations ("notes")
+// that they read from layers and add to them, and the graph that they work on. README.md tells what
+// direct couple is.
 
 namespace quiren::compiler {
 
 enum class DirectCoupleMode : uint8_t {
   kOther,
-  kInit,  // the graph is prepared elsewhere
-  kIsp,   // the image processor takes part; the value says how, see ISPPass
+  kInit,  // the graph is prepared elsewhere, so ISPPass doesn't run
+  kIsp,   // couples the network with the image processor; ISPPass reads the value
 };
-// From the option "direct-couple": "isp:smp:4" is the mode kIsp with the value "smp:4". The first
-// value of a mode holds.
+// Returns the modes in the option "direct-couple", each with its value: "isp:smp:4" is the mode
+// kIsp with the value "smp:4". If a mode is given twice, its first value counts.
 std::map<DirectCoupleMode, std::string> ParseDirectCoupleModes(const CompilerOptions& options);
 
 // Where a tile lies in the picture that it was cut from.
 struct TileIndex {
   int32_t batch = 0, row = 0, column = 0, channel = 0;
 };
-// Nothing, and an ERROR line, when the layer has none.
+// Returns the tile that the layer computes, from its note "TileIndex". Returns std::nullopt and
+// logs an error if the layer has no such note.
 std::optional<TileIndex> GetTileIndex(const qir::Layer& layer);
 
-// Whether the planner has marked the layer as the first of a tile's branch, or as one that puts the
-// tiles together again. Only slices begin a branch, only concatenations join them.
+// The layers that compute one tile are a branch of the graph. compiler/graphite/, which cuts graphs
+// into tiles, marks the SliceLayer that begins a branch and the ConcatLayer that joins the results
+// of branches.
 bool IsBranchStartLayer(const qir::Layer& layer);
 bool IsBranchJointLayer(const qir::Layer& layer);
 
-// Notes its position on every layer. Answers the layers by position.
+// Notes on every layer its position in the graph, which GetLocation returns afterwards. Returns the
+// layers by position.
 std::vector<qir::Layer*> NumberLayers(qir::Graph& graph);
 uint32_t GetLocation(const qir::Layer& layer);
 
+// Adds an annotation to the layer, or replaces the one that has this name.
 void SetNote(qir::Context& context, qir::Layer& layer, std::string_view name,
              const qir::AnnotationValue* value);
 inline void SetNote(qir::Context& context, qir::Layer& layer, std::string_view name,
@@ -49,23 +54,28 @@ inline void SetNote(qir::Context& context, qir::Layer& layer, std::string_view n
   SetNote(context, layer, name, context.CreateAnnotation(qir::AnnotationKind::UInt32, value));
 }
 
-// A graph on its way to direct couple. From `begin` to its end it is made of tiles.
+// The graph that the passes prepare for direct couple, and what they have decided about it.
 struct DirectCouple {
   explicit DirectCouple(qir::Graph& coupledGraph)
       : graph(coupledGraph), context(graph.GetContext()), begin(graph.end()) {}
 
+  // The layers that take part: they are cut into tiles.
   auto GetInterval() const { return llvm::make_range(begin, graph.end()); }
 
   qir::Graph& graph;
   qir::Context& context;
-  qir::LayerList::iterator begin;
-  uint32_t coreNum = 1;                                   // tile rows go to the cores in turn
-  std::map<TargetId::Kind, std::vector<uint8_t>> groups;  // execution groups of each target
-  qir::ExecutionHintMap hints;                            // what runs where
-  uint32_t packCounter = 0;
+  qir::LayerList::iterator begin;  // of the interval, which reaches to the end of the graph
+  uint32_t coreNum = 1;            // of ZUNA; core i computes the tile rows i, i + coreNum, ...
+
+  // The numbers of each target's execution groups. A group is a core of ZUNA or a direction of
+  // EDMA: its layers run one after the other, at the same time as those of other groups.
+  std::map<TargetId::Kind, std::vector<uint8_t>> groups;
+  qir::ExecutionHintMap hints;  // the target and the execution group of each layer
+  uint32_t packCounter = 0;     // how many intervals have been marked as a pack
 };
 
-// Logs why a step failed. Each step adds a line to that of the step inside it.
+// Logs an error and returns false. When a step of a pass fails, each function that called it adds a
+// line to the log as well.
 template <typename... Args>
 bool Fail(fmt::format_string<Args...> format, Args&&... args) {
   LogError(format, std::forward<Args>(args)...);

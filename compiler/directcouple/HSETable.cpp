@@ -17,7 +17,7 @@ std::optional<uint32_t> HSETable::TakeNextFree() {
   return cursor_++;
 }
 
-bool HSETable::Register(uint8_t first, uint8_t second) {
+bool HSETable::AssignSemaphore(uint8_t first, uint8_t second) {
   const std::optional<uint32_t> id = TakeNextFree();
   if (!id) {
     LogError("No available HSEID");
@@ -31,10 +31,10 @@ bool HSETable::Register(uint8_t first, uint8_t second) {
 
 bool HSETable::RegisterGroupPairs(std::span<const uint8_t> groups) {
   for (size_t i = 1; i < groups.size(); ++i) {
-    if (!Register(groups[0], groups[i])) return false;
+    if (!AssignSemaphore(groups[0], groups[i])) return false;
   }
   for (size_t i = 1; i < groups.size(); ++i) {
-    if (!Register(groups[i], groups[0])) return false;
+    if (!AssignSemaphore(groups[i], groups[0])) return false;
   }
   return true;
 }
@@ -43,7 +43,7 @@ bool HSETable::AllocateBetween(std::span<const uint8_t> edmaGroups,
                                std::span<const uint8_t> zunaGroups) {
   for (const uint8_t edma : edmaGroups) {
     for (const uint8_t zuna : zunaGroups) {
-      if (!Register(edma, zuna) || !Register(zuna, edma)) return false;
+      if (!AssignSemaphore(edma, zuna) || !AssignSemaphore(zuna, edma)) return false;
     }
   }
   return true;

@@ -9,32 +9,35 @@
 
 namespace quiren::compiler {
 
-// Hands out the hardware semaphores (HSE) by which execution groups wait for each other: one for
-// each pair of groups and direction.
+// Hands out the hardware semaphores (HSE) by which one execution group waits for another. A pair of
+// groups has two semaphores, one for each direction.
 class HSETable {
  public:
-  static constexpr uint32_t kSize = 32;
+  static constexpr uint32_t kSize = 32;  // the hardware has so many semaphores
 
   // Keeps an id from being handed out.
   void Reserve(uint32_t id);
 
-  // The first group of a target with each of the others, both ways. False when no id is left.
+  // Gives semaphores to the first of `groups` with each of the others. Returns false and logs an
+  // error if there aren't enough left.
   bool RegisterGroupPairs(std::span<const uint8_t> groups);
-  // Every group of one target with every group of the other, both ways.
+  // Gives semaphores to each EDMA group with each ZUNA group. Fails like RegisterGroupPairs.
   bool AllocateBetween(std::span<const uint8_t> edmaGroups, std::span<const uint8_t> zunaGroups);
 
-  // What `first` wakes `second` by. Nothing, and an ERROR line, when they have no semaphore.
+  // Returns the id of the semaphore by which `first` wakes `second`. Returns std::nullopt and logs
+  // an error if the two groups have none.
   std::optional<uint32_t> Lookup(uint8_t first, uint8_t second) const;
 
   bool IsTaken(uint32_t id) const { return id < kSize && taken_[id]; }
 
  private:
-  bool Register(uint8_t first, uint8_t second);
+  // Chooses the semaphore by which `first` wakes `second`.
+  bool AssignSemaphore(uint8_t first, uint8_t second);
   std::optional<uint32_t> TakeNextFree();
 
   std::bitset<kSize> taken_;
-  std::map<std::pair<uint8_t, uint8_t>, uint32_t> pairs_;
-  uint32_t cursor_ = 0;
+  std::map<std::pair<uint8_t, uint8_t>, uint32_t> pairs_;  // the id, by waking and waiting group
+  uint32_t cursor_ = 0;                                    // all free ids are at or after this one
 };
 
 }  // namespace quiren::compiler

@@ -16,10 +16,14 @@ using qir::Layer;
 
 namespace {
 
-// Groups are numbered in one byte, and EDMA has two of them.
-constexpr long kMostCores = 253;
+// EDMA brings tiles in with its first execution group, and takes results out with its second.
+constexpr uint32_t kEdmaGroups = 2;
 
-// Nothing when the option doesn't say it well.
+// Every core is a group, and groups have the numbers 1 to 255.
+constexpr long kMaxCores = 255 - kEdmaGroups;
+
+// Returns the number of cores in the option "direct-couple", which is "isp:smp:2" for two. Returns
+// std::nullopt and logs an error if the option has another form or the number isn't allowed.
 std::optional<uint32_t> ReadCoreNum(const CompilerOptions& options) {
   const auto modes = ParseDirectCoupleModes(options);
   const auto isp = modes.find(DirectCoupleMode::kIsp);
@@ -41,62 +45,74 @@ std::optional<uint32_t> ReadCoreNum(const CompilerOptions& options) {
     LogError("SMP core number should be at least two.");
     return std::nullopt;
   }
-  if (cores > kMostCores) {
-    LogError("SMP core number should be at most {}.", kMostCores);
+  if (cores > kMaxCores) {
+    LogError("SMP core number should be at most {}.", kMaxCores);
     return std::nullopt;
   }
   return cores;
 }
 
-// One for each core, and two for EDMA, which brings tiles in with the first and out with the
-// second.
+// Returns the numbers of the execution groups of each target that the compilation may use.
 std::map<TargetId::Kind, std::vector<uint8_t>> MakeGroups(const CompilerOptions& options,
                                                           uint32_t coreNum) {
   std::map<TargetId::Kind, std::vector<uint8_t>> groups;
   uint8_t nextGroup = 1;
   for (const auto& [kind, count] :
-       {std::pair(TargetId::ZUNA_3_0, coreNum), std::pair(TargetId::EDMA_3_0, uint32_t{2})}) {
+       {std::pair(TargetId::ZUNA_3_0, coreNum), std::pair(TargetId::EDMA_3_0, kEdmaGroups)}) {
     if (!llvm::is_contained(options.targets, kind)) continue;
     for (uint32_t i = 0; i < count; ++i) groups[kind].push_back(nextGroup++);
   }
   return groups;
 }
 
-// The first layer of the piece whose result leaves the graph; null when the planner left none.
+// Whether the layer computes an output of the graph, possibly before its conversion to raw sensor
+// data.
+bool ComputesOutput(const Layer& layer) {
+  return layer.HasSingleOutput() &&
+         llvm::any_of(layer.GetOutput()->uses, [](const qir::InputLink& use) {
+           return use.user->Is<qir::RGBToBayerLayer, qir::OutputLayer>();
+         });
+}
+
+// Returns the first layer of the part that is to be coupled. compiler/graphite/ can cut several
+// parts of a graph into tiles, and notes the first and the last layer of each. The part with the
+// graph's output is coupled. Returns nullptr if there is none.
 Layer* FindIntervalBegin(qir::Graph& graph) {
   const auto* intervals = graph.annotations.Find("SupernodeIntervals");
   if (!intervals) return nullptr;
   for (const qir::AnnotationValue* interval : intervals->elements) {
     if (!interval || interval->elements.size() != 2) continue;
-    const Layer* last = graph.FindLayer(interval->elements[1]->integer);
-    if (last && last->HasSingleOutput() &&
-        llvm::any_of(last->GetOutput()->uses, [](const qir::InputLink& use) {
-          return use.user->Is<qir::RGBToBayerLayer, qir::OutputLayer>();
-        })) {
-      return graph.FindLayer(interval->elements[0]->integer);
-    }
+    const int64_t firstSerial = interval->elements[0]->integer;
+    const int64_t lastSerial = interval->elements[1]->integer;
+    const Layer* last = graph.FindLayer(lastSerial);
+    if (last && ComputesOutput(*last)) return graph.FindLayer(firstSerial);
   }
   return nullptr;
 }
 
-// 0 when the layer can't be in any.
+// Returns the execution group that runs the layer on `target`, or 0 if there is none for it.
 uint8_t ChooseGroup(const DirectCouple& couple, TargetId::Kind target, const Layer& layer) {
   const std::vector<uint8_t>& groups = couple.groups.at(target);
   const std::optional<TileIndex> tile = GetTileIndex(layer);
   if (!tile || tile->row < 0) return 0;
   if (target == TargetId::ZUNA_3_0) return groups[tile->row % couple.coreNum];
-  if (layer.Is<qir::BayerToRGBLayer>()) return groups[0];
+
+  // EDMA: what reads raw sensor data brings tiles in, what reads results of ZUNA takes them out,
+  // and any other layer stays in the group of its producer.
+  const uint8_t inGroup = groups[0], outGroup = groups[1];
+  if (layer.Is<qir::BayerToRGBLayer>()) return inGroup;
   uint8_t group = 0;
   for (const qir::InputLink& input : layer.GetInputs()) {
     const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
     if (!producer) continue;
     const TargetId::Kind source = couple.hints.GetHintTarget(*producer);
-    if (source == TargetId::ZUNA_3_0) return groups[1];
+    if (source == TargetId::ZUNA_3_0) return outGroup;
     if (source == TargetId::EDMA_3_0) group = couple.hints.GetHintGroup(*producer);
   }
   return group;
 }
 
+// Checks that every layer of the interval has a target and an execution group.
 bool ValidateHints(const DirectCouple& couple) {
   const auto complain = [](const char* problem, const Layer& layer) {
     std::ostringstream text;
@@ -115,7 +131,7 @@ bool ValidateHints(const DirectCouple& couple) {
   return true;
 }
 
-// For the planner and the backends.
+// Notes the target and the execution group on each layer, for the planner and the backends.
 void WriteHints(const DirectCouple& couple) {
   using enum qir::AnnotationKind;
   for (Layer& layer : couple.GetInterval()) {
@@ -132,6 +148,7 @@ void WriteHints(const DirectCouple& couple) {
 bool ISPPass::Run(qir::Graph& graph) {
   const std::optional<uint32_t> coreNum = ReadCoreNum(options_);
   if (!coreNum) return Fail("InitDirectCouplePreference failed");
+
   DirectCouple couple(graph);
   couple.coreNum = *coreNum;
   couple.groups = MakeGroups(options_, *coreNum);
@@ -143,12 +160,14 @@ bool ISPPass::Run(qir::Graph& graph) {
     LogError("DirectCouple graph was already created");
     return Fail("CreateDirectCoupleGraph failed");
   }
+
   Layer* first = FindIntervalBegin(graph);
   if (!first) {
     LogError("Direct Couple layer interval set failed");
     return Fail("InitializeDirectCoupleInterval failed");
   }
   couple.begin = PositionOf(first);
+
   if (!RewriteOutputPass(couple).Run()) return Fail("RewriteOutputPass failed");
   if (!AssignTargets(couple)) {
     LogError("UpdateExecutionHints failed.");
@@ -164,6 +183,7 @@ bool ISPPass::Run(qir::Graph& graph) {
 }
 
 bool ISPPass::AssignTargets(DirectCouple& couple) const {
+  // Where earlier passes have noted a target, keep it.
   for (const Layer& layer : couple.GetInterval()) {
     const qir::LayerPlanInfo info = GetLayerPlanInfo(layer);
     if (info.target == TargetId::UnknownTarget) continue;
@@ -173,8 +193,8 @@ bool ISPPass::AssignTargets(DirectCouple& couple) const {
     couple.hints.AddHint(layer, {info.target, 0});
   }
 
+  // ZUNA gets the layers that it can run, EDMA the rest.
   const std::vector<Layer*> layers = NumberLayers(couple.graph);
-  // What ZUNA can do it does; EDMA gets the rest.
   for (const TargetId::Kind kind : {TargetId::ZUNA_3_0, TargetId::EDMA_3_0}) {
     if (!couple.groups.contains(kind)) continue;
     const std::vector<bool> supported =
@@ -189,6 +209,8 @@ bool ISPPass::AssignTargets(DirectCouple& couple) const {
       couple.hints.AddHint(layer, {kind, group});
     }
   }
+
+  // An output belongs to the layer that computes it.
   for (const qir::OutputLayer* output : couple.graph.outputs) {
     const Layer* producer = output->GetInput(0)->GetProducer();
     if (!producer) continue;

@@ -6,9 +6,10 @@
 
 namespace quiren::compiler {
 
-// Turns a graph that was cut into tiles into one that exchanges them with the image processor while
-// both run: gives every layer a target and an execution group there, and lets the groups wait for
-// each other. The option "--direct-couple=isp:smp:2" asks for it, with the number of cores.
+// Prepares a graph that was cut into tiles for direct couple: the network exchanges the tiles with
+// the image processor while both run. Gives every layer that takes part a target and an execution
+// group, and makes the groups wait for each other. "--direct-couple=isp:smp:2" asks for it; 2 is
+// the number of ZUNA cores.
 class ISPPass : public qir::Pass {
  public:
   // The options must outlive the pass.
@@ -20,7 +21,7 @@ class ISPPass : public qir::Pass {
   bool AssignTargets(DirectCouple& couple) const;
 
   const CompilerOptions& options_;
-  bool hasRun_ = false;  // only one graph can be coupled
+  bool hasRun_ = false;  // only one graph of a network can be coupled
 };
 
 }  // namespace quiren::compiler

@@ -16,25 +16,29 @@ using qir::WakeLayer;
 
 namespace {
 
-// The image processor's side knows these by their numbers.
-constexpr uint32_t kColumnStartId = 29;
-constexpr uint32_t kWaitIspId = 30;
-constexpr uint32_t kWakeIspId = 31;
+// The semaphores that the image processor uses, which knows them by these ids.
+constexpr uint32_t kColumnStartId = 29;  // a column of tiles begins
+constexpr uint32_t kWaitIspId = 30;      // the network waits for the image processor
+constexpr uint32_t kWakeIspId = 31;      // the network wakes the image processor
 
-// From the position of a layer to that of one which needs its result.
+// The position of a layer, and that of a layer which reads its result on another target.
 using Span = std::pair<uint32_t, uint32_t>;
 
-// Spans that overlap can do with one signal, behind the last start before the next end.
+// Returns the spans for which a layer has to wake another one. Overlapping spans need only one
+// signal, which is sent after their last producer and waited for before their first reader: [3, 9)
+// and [5, 7) become [5, 7).
 std::vector<Span> JoinOverlaps(const std::vector<Span>& spans) {
-  std::set<std::pair<uint32_t, bool>> edges;  // an end comes before a start at the same position
+  // Starts and ends by position. At the same position, an end sorts before a start.
+  std::set<std::pair<uint32_t, bool>> edges;
   for (const auto& [from, to] : spans) edges.insert({{from, true}, {to, false}});
+
   std::vector<Span> joined;
-  std::optional<uint32_t> start;
+  std::optional<uint32_t> lastStart;
   for (const auto& [position, isStart] : edges) {
     if (isStart) {
-      start = position;
-    } else if (start) {
-      joined.emplace_back(*std::exchange(start, std::nullopt), position);
+      lastStart = position;
+    } else if (lastStart) {
+      joined.emplace_back(*std::exchange(lastStart, std::nullopt), position);
     }
   }
   return joined;
@@ -61,15 +65,17 @@ bool InsertHSESMPPass::InitializeHSE() {
   if (zuna == couple_.groups.end() || edma == couple_.groups.end()) {
     return Fail("There is no target available for ISP Direct couple.");
   }
-  if (!table_.RegisterGroupPairs(zuna->second))
+  if (!table_.RegisterGroupPairs(zuna->second)) {
     return Fail("Allocate HSE between ZUNA groups failed");
+  }
   return table_.AllocateBetween(edma->second, zuna->second) ||
          Fail("Allocate HSE between EDMA and ZUNA groups failed");
 }
 
+// Finds where data crosses from ZUNA to EDMA or back while a tile is computed.
 bool InsertHSESMPPass::FindPairsInsideBranches() {
   const std::vector<Layer*> layers = NumberLayers(couple_.graph);
-  // By branch, and by the targets on both sides.
+  // By the branch, the writing target and the reading one.
   std::map<std::tuple<uint32_t, TargetId::Kind, TargetId::Kind>, std::vector<Span>> crossings;
   for (const Layer& user : couple_.GetInterval()) {
     if (IsBranchStartLayer(user)) continue;
@@ -92,12 +98,13 @@ bool InsertHSESMPPass::FindPairsInsideBranches() {
           GetLocation(*producer), GetLocation(user));
     }
   }
+
   for (const auto& [key, spans] : crossings) {
     for (const auto& [from, to] : JoinOverlaps(spans)) {
       Layer *producer = layers[from], *user = layers[to];
       const auto id = table_.Lookup(GetGroup(*producer), GetGroup(*user));
       if (!id) return false;
-      insideBranches_.push_back({producer, user, *id});
+      pairsInsideBranches_.push_back({producer, user, *id});
     }
   }
   return true;
@@ -105,61 +112,72 @@ bool InsertHSESMPPass::FindPairsInsideBranches() {
 
 bool InsertHSESMPPass::FindPairsBetweenBranches() { return FindHeads() && FindTails(); }
 
+// Finds the first layer of each tile, and where it waits for the image processor or another core.
 bool InsertHSESMPPass::FindHeads() {
-  std::vector<Layer*> starts;
-  std::set<std::array<int32_t, 4>> seen;
+  std::vector<Layer*> heads;
+  std::set<std::array<int32_t, 4>> seenTiles;
   for (Layer& layer : couple_.GetInterval()) {
     if (!IsBranchStartLayer(layer)) continue;
     const std::optional<TileIndex> tile = GetTileIndex(layer);
     if (!tile) return false;
-    if (!seen.insert({tile->batch, tile->row, tile->column, tile->channel}).second) continue;
-    starts.push_back(&layer);
-    if (tile->row % couple_.coreNum == 0) heads_.push_back(&layer);
+    if (!seenTiles.insert({tile->batch, tile->row, tile->column, tile->channel}).second) continue;
+    heads.push_back(&layer);
+    const bool isOnFirstCore = tile->row % couple_.coreNum == 0;
+    if (isOnFirstCore) ispHeads_.push_back(&layer);
   }
-  return PairWithFirstCore(std::move(starts), true);
+  return PairWithFirstCore(std::move(heads), /*firstCoreWakes=*/true);
 }
 
+// Finds the last layer of each tile, and where it wakes the image processor or another core.
 bool InsertHSESMPPass::FindTails() {
-  std::vector<Layer*> producers;
+  std::vector<Layer*> tails;
   for (const qir::OutputLayer* output : couple_.graph.outputs) {
-    producers.push_back(output->GetInput(0)->GetProducer());
+    tails.push_back(output->GetInput(0)->GetProducer());
   }
   const uint8_t firstCore = couple_.groups.at(TargetId::ZUNA_3_0).front();
-  for (size_t i = 0; i < producers.size(); ++i) {
-    const Layer* next = i + 1 < producers.size() ? producers[i + 1] : nullptr;
-    if (GetGroup(*producers[i]) == firstCore || IsIspTail(*producers[i], next)) {
-      tails_.push_back(producers[i]);
+  for (size_t i = 0; i < tails.size(); ++i) {
+    const Layer* next = i + 1 < tails.size() ? tails[i + 1] : nullptr;
+    if (GetGroup(*tails[i]) == firstCore || CompletesBlockOnEdma(*tails[i], next)) {
+      ispTails_.push_back(tails[i]);
     }
   }
-  return PairWithFirstCore(std::move(producers), false);
+  return PairWithFirstCore(std::move(tails), /*firstCoreWakes=*/false);
 }
 
-// Whether EDMA has delivered all that the cores work on at the same time.
-bool InsertHSESMPPass::IsIspTail(const Layer& layer, const Layer* next) const {
-  if (couple_.hints.GetHintTarget(layer) != TargetId::EDMA_3_0) return false;
-  const std::optional<TileIndex> tile = GetTileIndex(layer);
+// Whether `tail` runs on EDMA and finishes the last of the tile rows that the cores compute at the
+// same time.
+bool InsertHSESMPPass::CompletesBlockOnEdma(const Layer& tail, const Layer* nextTail) const {
+  if (couple_.hints.GetHintTarget(tail) != TargetId::EDMA_3_0) return false;
+  const std::optional<TileIndex> tile = GetTileIndex(tail);
   if (!tile) return false;
-  if (!next || tile->row % couple_.coreNum == couple_.coreNum - 1) return true;
-  const std::optional<TileIndex> nextTile = GetTileIndex(*next);
+  if (!nextTail || tile->row % couple_.coreNum == couple_.coreNum - 1) return true;
+  // The last rows of a column can be fewer than there are cores.
+  const std::optional<TileIndex> nextTile = GetTileIndex(*nextTail);
   return nextTile && nextTile->row == 0;
 }
 
-// Of the layers whose tiles are worked on at the same time, ties the first core's to all others.
+// Takes the heads or the tails of all tiles. Where several cores compute tiles at the same time,
+// pairs the first core's layer with that of each other core.
 bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstCoreWakes) {
   std::ranges::sort(layers, {}, [&](const Layer* layer) {
     return std::pair(GetGroup(*layer), GetLocation(*layer));
   });
-  std::map<std::pair<int32_t, int32_t>, std::vector<Layer*>> sideBySide;
+
+  // The layers of tiles that are computed at the same time: those of as many rows as there are
+  // cores, in one column.
+  std::map<std::pair<int32_t, int32_t>, std::vector<Layer*>> concurrentLayers;
   for (Layer* layer : layers) {
     const std::optional<TileIndex> tile = GetTileIndex(*layer);
     if (!tile) return false;
     const auto block = static_cast<int32_t>(tile->row / couple_.coreNum);
-    sideBySide[{block, tile->column}].push_back(layer);
+    concurrentLayers[{block, tile->column}].push_back(layer);
   }
-  for (const auto& [position, members] : sideBySide) {
-    const auto sameGroup = [&](const Layer* a, const Layer* b) {
-      return GetGroup(*a) == GetGroup(*b);
-    };
+
+  const auto sameGroup = [&](const Layer* a, const Layer* b) {
+    return GetGroup(*a) == GetGroup(*b);
+  };
+  for (const auto& [position, members] : concurrentLayers) {
+    // Sorted by group, so this means that all are in one group.
     if (sameGroup(members.front(), members.back())) continue;
     if (std::ranges::adjacent_find(members, sameGroup) != members.end()) {
       return Fail("All the groups in a SMP group are expected to be different.");
@@ -169,15 +187,15 @@ bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstC
       if (!firstCoreWakes) std::swap(wake, wait);
       const auto id = table_.Lookup(GetGroup(*wake), GetGroup(*wait));
       if (!id) return false;
-      (firstCoreWakes ? atHeads_ : atTails_).push_back({wake, wait, *id});
+      (firstCoreWakes ? pairsAtHeads_ : pairsAtTails_).push_back({wake, wait, *id});
     }
   }
   return true;
 }
 
 template <typename T>
-T* InsertHSESMPPass::Insert(qir::LayerList::iterator position, uint32_t id, SyncKind kind,
-                            const Layer& like) {
+T* InsertHSESMPPass::InsertSyncLayer(qir::LayerList::iterator position, uint32_t id, SyncKind kind,
+                                     const Layer& like) {
   if (!GetTileIndex(like)) {
     LogError("PropagateTileIndex for {} failed", qir::GetLayerKindName(T::kKind));
     return nullptr;
@@ -192,42 +210,54 @@ T* InsertHSESMPPass::Insert(qir::LayerList::iterator position, uint32_t id, Sync
 
 bool InsertHSESMPPass::InsertPairsInsideBranches() {
   constexpr SyncKind kKind = SyncKind::kInsideBranch;
-  for (const auto& [producer, user, id] : insideBranches_) {
-    if (!Insert<WakeLayer>(++PositionOf(producer), id, kKind, *producer)) return false;
-    if (!Insert<WaitLayer>(PositionOf(user), id, kKind, *user)) return false;
+  for (const auto& [producer, user, id] : pairsInsideBranches_) {
+    if (!InsertSyncLayer<WakeLayer>(++PositionOf(producer), id, kKind, *producer)) return false;
+    if (!InsertSyncLayer<WaitLayer>(PositionOf(user), id, kKind, *user)) return false;
   }
   return true;
 }
 
 bool InsertHSESMPPass::InsertPairsBetweenBranches() {
   constexpr SyncKind kKind = SyncKind::kBetweenBranches;
-  for (const auto& [first, other, id] : atHeads_) {
-    WakeLayer* wake = Insert<WakeLayer>(PositionOf(first), id, kKind, *first);
-    if (!wake || !Insert<WaitLayer>(PositionOf(other), id, kKind, *other)) return false;
-    headWakes_.emplace(first, wake);
+  // The first core wakes the others before it begins its own tile.
+  for (const auto& [firstCoreHead, otherHead, id] : pairsAtHeads_) {
+    WakeLayer* wake =
+        InsertSyncLayer<WakeLayer>(PositionOf(firstCoreHead), id, kKind, *firstCoreHead);
+    if (!wake) return false;
+    if (!InsertSyncLayer<WaitLayer>(PositionOf(otherHead), id, kKind, *otherHead)) return false;
+    headWakes_.emplace(firstCoreHead, wake);
   }
-  for (const auto& [other, first, id] : atTails_) {
-    if (!Insert<WakeLayer>(++PositionOf(other), id, kKind, *other)) return false;
-    WaitLayer* wait = Insert<WaitLayer>(++PositionOf(first), id, kKind, *first);
+  // The others wake the first core, which waits for them after its own tile.
+  for (const auto& [otherTail, firstCoreTail, id] : pairsAtTails_) {
+    if (!InsertSyncLayer<WakeLayer>(++PositionOf(otherTail), id, kKind, *otherTail)) return false;
+    WaitLayer* wait =
+        InsertSyncLayer<WaitLayer>(++PositionOf(firstCoreTail), id, kKind, *firstCoreTail);
     if (!wait) return false;
-    tailWaits_.emplace(first, wait);
+    tailWaits_.emplace(firstCoreTail, wait);
   }
   return true;
 }
 
+// Lets the network wait until the image processor has delivered tiles, and wake it when it can take
+// tiles.
 bool InsertHSESMPPass::InsertIspSync() {
+  // How a column of tiles exchanges data with the image processor.
   struct Column {
-    Layer* firstWait = nullptr;  // for the first row
+    Layer* firstWait = nullptr;  // before the column's first row
     uint32_t waits = 0, wakes = 0;
   };
   std::map<int32_t, Column> columns;
-  const auto findOr = [](const auto& map, Layer* layer) {
+  // Returns the entry for `layer`, or `layer` itself if there is none.
+  const auto findOrSelf = [](const auto& map, Layer* layer) {
     const auto found = map.find(layer);
     return found == map.end() ? layer : found->second;
   };
-  for (Layer* head : heads_) {
-    Layer* first = findOr(headWakes_, head);
-    Layer* wait = Insert<WaitLayer>(PositionOf(first), kWaitIspId, SyncKind::kWithIsp, *first);
+
+  // Wait for the image processor at each head, before other cores are woken there.
+  for (Layer* head : ispHeads_) {
+    Layer* first = findOrSelf(headWakes_, head);
+    Layer* wait =
+        InsertSyncLayer<WaitLayer>(PositionOf(first), kWaitIspId, SyncKind::kWithIsp, *first);
     if (!wait) return false;
     const TileIndex tile = *GetTileIndex(*wait);
     Column& column = columns[tile.column];
@@ -235,22 +265,27 @@ bool InsertHSESMPPass::InsertIspSync() {
     if (tile.row == 0 && !column.firstWait) column.firstWait = wait;
   }
 
-  bool opened = false;
+  // Mark where each column begins. The interval begins with the first of these layers.
+  bool hasColumn = false;
   for (const auto& [index, column] : columns) {
     if (!column.firstWait) continue;
-    Layer* start = Insert<WaitLayer>(PositionOf(column.firstWait), kColumnStartId,
-                                     SyncKind::kColumnStart, *column.firstWait);
+    Layer* start = InsertSyncLayer<WaitLayer>(PositionOf(column.firstWait), kColumnStartId,
+                                              SyncKind::kColumnStart, *column.firstWait);
     if (!start) return false;
-    if (!std::exchange(opened, true)) couple_.begin = PositionOf(start);
+    if (!std::exchange(hasColumn, true)) couple_.begin = PositionOf(start);
   }
-  if (!opened) return Fail("The map recording head layers of ISP tile is empty.");
+  if (!hasColumn) return Fail("The map recording head layers of ISP tile is empty.");
 
-  for (Layer* tail : tails_) {
-    Layer* last = findOr(tailWaits_, tail);
-    Layer* wake = Insert<WakeLayer>(++PositionOf(last), kWakeIspId, SyncKind::kWithIsp, *last);
+  // Wake the image processor after each tail, once the other cores have finished there, too.
+  for (Layer* tail : ispTails_) {
+    Layer* last = findOrSelf(tailWaits_, tail);
+    Layer* wake =
+        InsertSyncLayer<WakeLayer>(++PositionOf(last), kWakeIspId, SyncKind::kWithIsp, *last);
     if (!wake) return false;
     ++columns[GetTileIndex(*wake)->column].wakes;
   }
+
+  // A column has to exchange data with the image processor an even number of times.
   for (const auto& [index, column] : columns) {
     if (column.waits % 2 == 0) continue;
     return Fail("Column {} has odd number of WAIT_ISP = {}", index, column.waits);
@@ -262,6 +297,8 @@ bool InsertHSESMPPass::InsertIspSync() {
   return true;
 }
 
+// Checks that every layer of the interval which waits or wakes has a valid semaphore, and that the
+// network wakes the image processor as often as it waits for it.
 bool InsertHSESMPPass::ValidatePattern() const {
   std::array<uint32_t, HSETable::kSize> counts = {};
   bool valid = true;
@@ -282,6 +319,7 @@ bool InsertHSESMPPass::ValidatePattern() const {
               kWakeIspId, counts[kWakeIspId]);
 }
 
+// Notes on the layers of the interval that they belong together. The backends read "packId".
 void InsertHSESMPPass::MarkPack() {
   ++couple_.packCounter;
   for (Layer& layer : couple_.GetInterval()) {

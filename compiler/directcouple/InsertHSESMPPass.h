@@ -8,13 +8,14 @@
 
 namespace quiren::compiler {
 
-// Makes the execution groups of a direct-couple graph wait for each other exactly where data
-// crosses between them, and for the image processor at the tile rows that it delivers or takes:
-// inserts pairs of a WakeLayer in one group and a WaitLayer in the other, which carry the id of a
-// hardware semaphore. At last it marks all that takes part as one pack.
+// Makes the execution groups of a direct-couple graph wait for each other where data crosses from
+// one to another, and for the image processor where it delivers or takes tiles. To that end it
+// inserts a WakeLayer in one group and a WaitLayer in the other, both with the id of the same
+// hardware semaphore (HSE). At last it marks all layers of the interval as one pack.
 //
-// SMP: the cores work on neighbouring tile rows at the same time, each in a group of its own. The
-// first core speaks with the image processor for all of them.
+// SMP means that the cores work on neighbouring tile rows at the same time, each core in a group of
+// its own. Only the first core, or EDMA, waits for the image processor and wakes it, on behalf of
+// all cores. The other cores wait for the first core and wake it.
 class InsertHSESMPPass {
  public:
   explicit InsertHSESMPPass(DirectCouple& couple) : couple_(couple), context_(couple.context) {}
@@ -22,12 +23,13 @@ class InsertHSESMPPass {
   bool Run();
 
  private:
-  // One layer's group wakes the other's.
+  // The group of layer `wake` wakes the group of layer `wait`.
   struct SyncPair {
     qir::Layer* wake;
     qir::Layer* wait;
-    uint32_t id;
+    uint32_t id;  // of the semaphore
   };
+  // What a WakeLayer or a WaitLayer is for. Its note "dcTarget" has the number.
   enum class SyncKind : uint32_t { kBetweenBranches = 1, kInsideBranch, kWithIsp, kColumnStart };
 
   bool InitializeHSE();
@@ -35,7 +37,7 @@ class InsertHSESMPPass {
   bool FindPairsBetweenBranches();
   bool FindHeads();
   bool FindTails();
-  bool IsIspTail(const qir::Layer& layer, const qir::Layer* next) const;
+  bool CompletesBlockOnEdma(const qir::Layer& tail, const qir::Layer* nextTail) const;
   bool PairWithFirstCore(std::vector<qir::Layer*> layers, bool firstCoreWakes);
   bool InsertPairsInsideBranches();
   bool InsertPairsBetweenBranches();
@@ -44,18 +46,24 @@ class InsertHSESMPPass {
   void MarkPack();
 
   uint8_t GetGroup(const qir::Layer& layer) const { return couple_.hints.GetHintGroup(layer); }
-  // Null when `like`, whose group and tile the new layer shares, has no tile.
+  // Inserts a WakeLayer or a WaitLayer before `position`, in the same group and tile as `like`.
+  // Returns nullptr if `like` has no tile.
   template <typename T>
-  T* Insert(qir::LayerList::iterator position, uint32_t id, SyncKind kind, const qir::Layer& like);
+  T* InsertSyncLayer(qir::LayerList::iterator position, uint32_t id, SyncKind kind,
+                     const qir::Layer& like);
 
   DirectCouple& couple_;
   qir::Context& context_;
   HSETable table_;
-  std::vector<SyncPair> insideBranches_;
-  std::vector<SyncPair> atHeads_, atTails_;
-  // What the image processor delivers a tile row to, and takes one from.
-  std::vector<qir::Layer*> heads_, tails_;
-  // The first layer by which a head wakes other cores, the last by which a tail waits for them.
+
+  // A head is the first layer of a tile's branch, a tail its last one.
+  std::vector<SyncPair> pairsInsideBranches_;
+  std::vector<SyncPair> pairsAtHeads_, pairsAtTails_;
+  // The heads before which the image processor has to deliver tiles, and the tails after which it
+  // can take tiles.
+  std::vector<qir::Layer*> ispHeads_, ispTails_;
+  // By head, the first WakeLayer by which it wakes other cores. By tail, the last WaitLayer by
+  // which it waits for them.
   std::unordered_map<const qir::Layer*, qir::Layer*> headWakes_, tailWaits_;
 };
 

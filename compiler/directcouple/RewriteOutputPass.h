@@ -1,17 +1,17 @@
 #pragma once
 
+#include <compare>
 #include <map>
-#include <utility>
 #include <vector>
 
 #include "compiler/directcouple/DirectCouple.h"
 
 namespace quiren::compiler {
 
-// Lets every tile leave the graph by itself as soon as it is ready: takes out the layers that put
-// the tiles together, gives each tile an output of its own, with the conversion to raw sensor data
-// that the whole picture had, and orders the layers tile by tile. A graph with one branch stays as
-// it is.
+// Gives every tile an output of its own, so that it can leave the graph as soon as it is ready.
+// Removes the layers that join the tiles to one picture, and orders the others tile by tile. If the
+// whole picture was converted to raw sensor data (Bayer), each tile is now. A graph with a single
+// tile stays as it is.
 class RewriteOutputPass {
  public:
   explicit RewriteOutputPass(DirectCouple& couple)
@@ -20,18 +20,23 @@ class RewriteOutputPass {
   bool Run();
 
  private:
+  struct TilePosition {
+    int32_t column;
+    int32_t row;
+    auto operator<=>(const TilePosition&) const = default;
+  };
   struct Tile {
     std::vector<qir::Layer*> layers;
-    qir::Layer* tail = nullptr;  // computes what leaves the graph
+    qir::Layer* tail = nullptr;  // the last one, which computes the finished tile
   };
 
   uint32_t MarkTails();
-  // Whether the layer works on the tiles together.
-  bool IsAssembly(const qir::Layer& layer) const;
+  // Whether the layer joins tiles, or converts the whole picture.
+  static bool WorksOnWholePicture(const qir::Layer& layer);
   bool SortIntoTiles();
   bool CheckTails(uint32_t expected);
   bool CheckExtents() const;
-  bool CheckTile(std::pair<int32_t, int32_t> position, bool lastColumn, bool lastRow) const;
+  bool CheckTile(TilePosition position, bool isLastColumn, bool isLastRow) const;
   void SeparateTiles();
   qir::Tensor* ConvertToBayer(qir::Layer& tail) const;
   qir::Shape GetOutputShape(const qir::Layer& tail) const;
@@ -39,9 +44,9 @@ class RewriteOutputPass {
   DirectCouple& couple_;
   qir::Graph& graph_;
   qir::Context& context_;
-  const qir::RGBToBayerLayer* bayer_ = nullptr;        // of the whole picture, if it has one
-  std::vector<qir::Layer*> assembly_;                  // what puts the tiles together
-  std::map<std::pair<int32_t, int32_t>, Tile> tiles_;  // by column, then row
+  const qir::RGBToBayerLayer* bayer_ = nullptr;  // converts the whole picture; can be missing
+  std::vector<qir::Layer*> wholePictureLayers_;  // see WorksOnWholePicture
+  std::map<TilePosition, Tile> tiles_;           // column by column
 };
 
 }  // namespace quiren::compiler

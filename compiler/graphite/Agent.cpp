@@ -17,11 +17,9 @@ std::unique_ptr<Agent> Agent::Create(std::string_view name, const Surroundings& 
 }
 
 bool Agent::Plan(SuperNode node, WantedRanges wanted, bool isPart) {
-  if (node.members.empty() || llvm::any_of(node.members, [&](const SuperNode::Member& member) {
-        return IsPlanned(*member.layer);
-      })) {
-    return false;
-  }
+  const auto isPlanned = [&](const SuperNode::Member& member) { return IsPlanned(*member.layer); };
+  if (node.members.empty() || llvm::any_of(node.members, isPlanned)) return false;
+
   auto tiled = MakeTiles(tiler, std::move(node), wanted, isPart);
   if (!tiled) return false;
   for (const SuperNode::Member& member : tiled->node.members) planned_.insert(member.layer);
@@ -35,9 +33,9 @@ uint32_t GetOperation(const qir::Layer& layer) {
   return layer.origin ? layer.origin->operation : qir::LayerOrigin::kUnknown;
 }
 
-qir::Layer* Agent::FindLayer(int64_t id) const {
+qir::Layer* Agent::FindLayer(int64_t operation) const {
   for (qir::Layer& layer : graph) {
-    if (GetOperation(layer) == id) return &layer;
+    if (GetOperation(layer) == operation) return &layer;
   }
   return nullptr;
 }

@@ -11,17 +11,19 @@
 
 namespace quiren::compiler::graphite {
 
-// Decides which layers of a graph to compute together, and in which tiles. Changes nothing itself.
+// An agent decides which layers of a graph to compute together, as supernodes, and in which tiles.
+// It only makes plans: Graphian then changes the graph.
 class Agent {
  public:
+  // What an agent works with.
   struct Surroundings {
     qir::Graph& graph;
     const Tiler& tiler;
     const CompilerOptions& options;
     const Orders& orders;
-    CostModel* model;  // may be null
+    CostModel* model;  // null if no target has one
   };
-  // Null for a name that no agent has.
+  // Returns nullptr if no agent has this name.
   static std::unique_ptr<Agent> Create(std::string_view name, const Surroundings& surroundings);
 
   explicit Agent(const Surroundings& surroundings)
@@ -33,18 +35,21 @@ class Agent {
         tiler(surroundings.tiler) {}
   virtual ~Agent() = default;
 
+  // Fills `plans`.
   virtual void Run() = 0;
 
   std::vector<TiledSuperNode> plans;
 
  protected:
-  // Adds a supernode with these tiles. False when it can't be cut like this, or shares layers with
-  // another one.
+  // Adds a plan for a supernode: see MakeTiles. Returns false if the supernode can't be cut like
+  // this, if it has no members, or if it shares one with an earlier plan.
   bool Plan(SuperNode node, WantedRanges wanted, bool isPart = false);
+  // Returns whether a layer is part of a plan.
   bool IsPlanned(const qir::Layer& layer) const;
 
-  // By the operation that it comes from: the first layer, or null.
-  qir::Layer* FindLayer(int64_t id) const;
+  // Returns the first layer that comes from an operation of the caller's model, or nullptr if none
+  // does.
+  qir::Layer* FindLayer(int64_t operation) const;
 
   uint32_t GetNumCores() const { return std::max<uint32_t>(options.zunaCores, 1); }
 
@@ -59,7 +64,8 @@ class Agent {
   llvm::DenseSet<const qir::Layer*> planned_;
 };
 
-// The operation of the caller's model that a layer comes from.
+// Returns the number of the operation in the caller's model that a layer comes from, or
+// qir::LayerOrigin::kUnknown.
 uint32_t GetOperation(const qir::Layer& layer);
 
 }  // namespace quiren::compiler::graphite

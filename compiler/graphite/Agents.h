@@ -4,28 +4,30 @@
 
 namespace quiren::compiler::graphite {
 
-// One tile for each picture of a batch.
+// Computes the pictures of a batch one after the other: the whole graph becomes one supernode, with
+// a tile for each picture.
 struct BMPAgent : Agent {
   using Agent::Agent;
   void Run() override;
 };
 
-// Plans nothing, but prints along which axes each layer can be cut.
+// Makes no plans, but prints along which axes each layer can be cut.
 struct CapsAgent : Agent {
   using Agent::Agent;
   void Run() override;
 };
 
-// Cuts the layers that it is told to cut.
+// Makes the supernodes that a ConfigOrder lists.
 struct ConfigAgent : Agent {
   using Agent::Agent;
   void Run() override;
 
  private:
+  // Returns false if the order can't be carried out.
   bool PlanSupernode(const ConfigOrder::Supernode& spec);
 };
 
-// Computes only a part of each output.
+// Lets the graph compute only a part of each output, as a SliceOrder says.
 struct SliceAgent : Agent {
   using Agent::Agent;
   void Run() override;
@@ -34,7 +36,7 @@ struct SliceAgent : Agent {
   bool PlanSlices(const SliceOrder& order);
 };
 
-// Cuts every output.
+// Makes one supernode of the whole graph, and cuts its outputs as a SplitOrder says.
 struct SplitAgent : Agent {
   using Agent::Agent;
   void Run() override;
@@ -43,28 +45,33 @@ struct SplitAgent : Agent {
   bool PlanSplit(const SplitOrder& order);
 };
 
-// Looks for runs of layers that get cheaper when they are cut along H and W, because their results
-// stay on the chip.
+// Looks for runs of layers that take less time when they are cut along H and W. They do when the
+// results between them are so large that only tiles of them can stay on the chip.
 struct NDFAgent : Agent {
   using Agent::Agent;
   void Run() override;
 
  protected:
-  // Does nothing without a cost model.
+  // Goes through the graph, and makes a supernode of each run of layers for which that pays. Tiles
+  // that are shorter than `smallestTile` along an axis aren't cut again there. With `skipsOutputs`,
+  // a run can go on behind an OutputLayer. Without a cost model there are no plans.
   void PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool skipsOutputs);
 };
 
-// Does what it is told for direct couple, and the rest as NDFAgent does.
+// Plans for direct couple, in which a network exchanges tiles with the camera's image processor
+// while it runs. Makes the supernodes that a DirectCoupleOrder lists, and plans the rest as
+// NDFAgent does.
 struct DCAgent : NDFAgent {
   using NDFAgent::NDFAgent;
   void Run() override;
 
  private:
+  // Returns false, and logs why, if layers are missing or belong to several couples.
   bool CheckCouples(const DirectCoupleOrder& order) const;
   bool PlanCouple(const DirectCoupleOrder::Couple& couple);
 };
 
-// Cuts runs of layers into one tile for each core.
+// Shares runs of layers among the cores of an accelerator: each core computes one tile.
 struct SMPAgent : Agent {
   using Agent::Agent;
   void Run() override;

@@ -22,13 +22,15 @@ void BMPAgent::Run() {
     if (!input->shape.empty() && input->shape[0] > 1) continue;
     return LogWarning("BMP aborted: Input shape in batch dimension should be greater than 1.");
   }
+
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
   if (!HasSingleGroup(node)) {
     return LogError("BMP failed: 2+ H2O group id in one Supernode is not allowed.");
   }
   const bool isPlanned = Plan(std::move(node), [](const Layer& layer, Axis axis) {
     const uint32_t extent = layer.GetOutput()->shape[axis];
-    return MakeRanges(axis == Dimensions::N ? std::vector(extent, 1u) : std::vector(1, extent));
+    if (axis == Dimensions::N) return MakeRanges(std::vector(extent, /*size=*/1u));
+    return MakeRanges(extent);
   });
   if (!isPlanned) {
     LogWarning("BMP failed: The given graph cannot be built as a single SuperNode.");

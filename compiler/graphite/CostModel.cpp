@@ -21,11 +21,13 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) 
     if (!found) return std::nullopt;
     sums[axis] = &*found;
   }
+
   std::vector<LayerWork> works(node_.members.size());
   for (size_t i = 0; i < works.size(); ++i) {
     works[i].layer = node_.members[i].layer;
     works[i].operands.resize(works[i].layer->GetNumInputs());
   }
+
   std::vector<TileSums> tiles;  // of the result, then of the operands
   for (uint32_t i = 0; i < works.size(); ++i) {
     const SuperNode::Member& member = node_.members[i];
@@ -35,8 +37,9 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) 
       work.readers.push_back(reader - i);
       works[reader].operands[operand].distance = reader - i;
     }
+
     tiles.resize((*sums[0])[i].size());
-    if (tiles.empty()) continue;  // nobody reads it
+    if (tiles.empty()) continue;  // nobody reads the result
     for (const Axis axis : kAxes) {
       for (size_t j = 0; j < tiles.size(); ++j) tiles[j][axis] = (*sums[axis])[i][j];
     }
@@ -50,10 +53,12 @@ const std::optional<CostSurvey::MemberSums>& CostSurvey::GetSums(Axis axis, uint
   auto [found, isNew] = sums_[axis].try_emplace(number);
   std::optional<MemberSums>& sums = found->second;
   if (!isNew) return sums;
+
   const auto tiles = TileAxis(tiler_, node_, axis, [&](const qir::Layer& layer, Axis) {
     return split_(layer.GetOutput()->shape[axis], number);
   });
   if (!tiles) return sums;
+
   sums.emplace(node_.members.size());
   for (size_t i = 0; i < tiles->size(); ++i) {
     const Ranges& results = (*tiles)[i];

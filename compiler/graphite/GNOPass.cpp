@@ -9,7 +9,7 @@
 namespace quiren::compiler::graphite {
 namespace {
 
-// That of the first ZUNA target that has one, or null.
+// Returns the cost model of the first ZUNA target that has one, or nullptr.
 std::unique_ptr<CostModel> MakeCostModel(const CompilerOptions& options) {
   for (const TargetId::Kind kind : options.targets) {
     if (kind < TargetId::ZUNA_1_0) continue;
@@ -24,7 +24,8 @@ std::unique_ptr<CostModel> MakeCostModel(const CompilerOptions& options) {
 
 std::vector<std::string> GetAgentNames(const CompilerOptions& options) {
   const auto given = options.parsed.Get<std::vector<std::string>>("gno");
-  // Each works once, however often it is named: tiles of tiles of tiles would soon fill the memory.
+  // An agent that is listed twice still works once: tiles that are cut again and again would soon
+  // fill the memory.
   std::vector<std::string> names;
   for (const std::string& name : given.value_or(std::vector<std::string>())) {
     if (!llvm::is_contained(names, name)) names.push_back(name);

@@ -7,28 +7,31 @@
 
 namespace quiren::compiler::graphite {
 
-// Who makes plans: those that --gno names, or one for less traffic or several cores. They work one
-// after another, each on what the one before has made of the graph.
+// Returns the names of the agents that a compilation uses: those that the option --gno lists.
+// Without that option, there is one agent if the compilation is optimised for less traffic to
+// memory, or for several cores at the highest optimisation level.
 std::vector<std::string> GetAgentNames(const CompilerOptions& options);
 
-// Lets agents cut a graph into tiles.
+// Lets agents cut a graph into tiles. They work one after the other: each plans on the graph that
+// the one before has made.
 class GNOPass : public qir::Pass {
  public:
-  // Only what `isSupported` takes gets into the graph.
+  // A supernode stays as it is if `isSupported` refuses the layers that would replace it.
   explicit GNOPass(const CompilerOptions& options, qir::SupportQuery isSupported = {},
                    Orders orders = {})
       : options_(options), isSupported_(std::move(isSupported)), orders_(std::move(orders)) {}
   bool Run(qir::Graph& graph) override;
 
  protected:
-  // False, and an ERROR line, when there is no agent of this name.
+  // Lets one agent plan, and changes the graph accordingly. Returns false, and logs an error, if
+  // there is no agent of this name.
   virtual bool TileAndFuse(qir::Graph& graph, const std::string& agentName);
 
  private:
   const CompilerOptions& options_;
   const qir::SupportQuery isSupported_;
   const Orders orders_;
-  int64_t nextBranch_ = 0;  // tiles are numbered through all graphs of a network
+  int64_t nextBranch_ = 0;  // number of the next tile; goes on through all graphs of a network
 };
 
 }  // namespace quiren::compiler::graphite

@@ -7,12 +7,15 @@ namespace quiren::compiler::graphite {
 
 using qir::AnnotationKind;
 using qir::Context;
+using qir::Dimensions;
 using qir::Layer;
 using qir::Tensor;
 
 namespace {
 
-constexpr uint8_t kInBranch = 1, kAtBorder = 3;  // values of "MemoryPreference"
+// Values of the annotation "MemoryPreference".
+constexpr uint8_t kInBranch = 1;  // a result that a branch computes
+constexpr uint8_t kAtBorder = 3;  // a tensor where branches begin or end
 
 void SetMemoryPreference(Context& context, Tensor& tensor, uint8_t preference) {
   if (tensor.IsConstant()) return;
@@ -28,17 +31,20 @@ void SetTileIndex(Context& context, Layer& layer, const Grid& place) {
   SetNote(context, layer, "TileIndex", context.CreateAnnotation(elements));
 }
 
-void Inherit(const Layer& old, Layer& made) {
-  CopyLayerAnnotations(old, made);
-  CopyTensorAnnotations(*old.GetOutput(), *made.GetOutput());
+// Copies the annotations of a layer and of its result.
+void CopyAnnotations(const Layer& source, Layer& destination) {
+  CopyLayerAnnotations(source, destination);
+  CopyTensorAnnotations(*source.GetOutput(), *destination.GetOutput());
 }
 
-// For a layer between the tiles and those who read the whole.
+// For a layer that trims tiles or puts them together: all its tensors have left their branches.
 void SetBorderPreferences(Context& context, const Layer& layer) {
   for (Tensor* input : layer.GetInputTensors()) SetMemoryPreference(context, *input, kAtBorder);
   SetMemoryPreference(context, *layer.GetOutput(), kAtBorder);
 }
 
+// Returns the place of every tile in a grid. Tiles that only differ in C follow each other, then
+// those that also differ in W, and so on.
 std::vector<Grid> GetPlaces(const Grid& grid) {
   std::vector<Grid> places;
   for (uint32_t n = 0; n < grid[0]; ++n) {
@@ -51,18 +57,19 @@ std::vector<Grid> GetPlaces(const Grid& grid) {
   return places;
 }
 
-// One supernode on its way into a new form, which stands apart.
-class Rebuilding {
+// Makes the layers that can replace a supernode, outside the graph.
+class Replacement {
  public:
-  Rebuilding(qir::Module& module, const Tiler& tiler, const TiledSuperNode& plan,
-             const TileBuilder::Cutter& cutter)
+  Replacement(qir::Module& module, const Tiler& tiler, const TiledSuperNode& plan,
+              const TileBuilder::Cutter& cutter)
       : layers(module),
         context_(module.context),
         plan_(plan),
         builder_(tiler, plan, context_, layers, cutter),
         places_(GetPlaces(plan.GetGrid())) {}
 
-  void Run(int64_t firstBranch) {
+  // Fills `layers` and `outputs`. Branches are numbered from `firstBranch` on.
+  void Build(int64_t firstBranch) {
     std::vector<std::vector<Tensor*>> results(plan_.node.members.size());  // by member, then tile
     for (size_t tile = 0; tile < places_.size(); ++tile) {
       builder_.BeginTile(places_[tile]);
@@ -79,22 +86,32 @@ class Rebuilding {
   size_t GetNumTiles() const { return places_.size(); }
 
   qir::Graph layers;
-  std::vector<std::pair<size_t, Tensor*>> outputs;  // members, and what stands for their results
+  std::vector<std::pair<size_t, Tensor*>> outputs;  // positions of members, and their new results
 
  private:
+  // Makes the layers that compute a member for one tile, and annotates them. Returns the one that
+  // stands for the member, or nullptr if nobody reads its result.
   const Layer* BuildMember(size_t member, const Grid& place, int64_t branch) {
     const Layer& old = *plan_.node.members[member].layer;
     const Layer* previous = layers.empty() ? nullptr : &layers.back();
     const Layer* built = builder_.Build(member);
-    for (auto made = layers.end(); made != layers.begin() && &*std::prev(made) != previous;) {
-      Layer& layer = *--made;
+
+    // Annotate the new layers, which are those behind `previous`.
+    for (auto position = layers.end();
+         position != layers.begin() && &*std::prev(position) != previous;) {
+      Layer& layer = *--position;
       CopyLayerAnnotations(old, layer);
+
+      // A layer that cuts an operand passes on the operand's annotations.
       const Tensor& source = *layer.GetInput(0);
       CopyTensorAnnotations(&layer == built ? *old.GetOutput() : source, *layer.GetOutput());
-      if (!source.IsConstant() &&
-          (!source.GetProducer() || source.GetProducer()->GetOwner() != &layers)) {
+
+      const bool isFromOutside =
+          !source.GetProducer() || source.GetProducer()->GetOwner() != &layers;
+      if (!source.IsConstant() && isFromOutside) {
         SetNote(context_, layer, "IsBranchStartLayer", context_.CreateBoolAnnotation());
       }
+
       SetNote(context_, layer, "BranchId",
               context_.CreateAnnotation(AnnotationKind::Int64, branch));
       SetTileIndex(context_, layer, place);
@@ -103,9 +120,12 @@ class Rebuilding {
     return built;
   }
 
-  // Cuts off what tiles have in common, and makes one tensor of all: along C, W, H, then N.
+  // Puts the tiles of a member's result together again. Returns the whole result, or the part that
+  // was planned.
   Tensor* Join(size_t member, const std::vector<Tensor*>& results) {
     const Layer& old = *plan_.node.members[member].layer;
+
+    // Cut off what a tile has in common with the next one.
     std::vector<Tensor*> parts;
     for (size_t tile = 0; tile < results.size(); ++tile) {
       Tensor* part = builder_.Trim(member, places_[tile], results[tile]);
@@ -113,13 +133,16 @@ class Rebuilding {
       parts.push_back(part);
       if (part == results[tile]) continue;
       Layer& trimming = *part->GetProducer();
-      Inherit(*results[0]->GetProducer(), trimming);
+      CopyAnnotations(*results[0]->GetProducer(), trimming);
       SetNote(context_, trimming, "BranchId",
               results[tile]->GetProducer()->annotations.Find("BranchId"));
       SetTileIndex(context_, trimming, places_[tile]);
       SetBorderPreferences(context_, trimming);
     }
-    for (const size_t axis : {3, 2, 1, 0}) {
+
+    // Join neighbours along C, then the results along W, and so on. `parts` is in the order of
+    // GetPlaces, so those to join always follow each other.
+    for (const size_t axis : {Dimensions::C, Dimensions::W, Dimensions::H, Dimensions::N}) {
       const size_t count =
           llvm::count_if(plan_.kept[axis][member], [](Range range) { return range.size != 0; });
       if (count == 1) continue;
@@ -138,7 +161,7 @@ class Rebuilding {
     for (const Tensor* part : parts) shape[axis] += part->shape[axis];
     qir::GraphBuilder builder(context_, layers, old.origin);
     Layer& layer = *builder.Create<qir::ConcatLayer>(shape, parts, uint32_t(axis));
-    Inherit(old, layer);
+    CopyAnnotations(old, layer);
     SetNote(context_, layer, "IsBranchJointLayer", context_.CreateBoolAnnotation());
     SetBorderPreferences(context_, layer);
     return layer.GetOutput();
@@ -158,6 +181,8 @@ void Graphian::Run(llvm::ArrayRef<TiledSuperNode> plans) {
   for (const TiledSuperNode& plan : plans) {
     const auto [first, last] = Rebuild(plan);
     if (!first) continue;
+
+    // Note the serial numbers of the first and the last new layer.
     std::array<const qir::AnnotationValue*, 2> ends;
     llvm::transform(std::array{first, last}, ends.begin(), [&](const Layer* layer) {
       return context.CreateAnnotation(AnnotationKind::Int32, layer->GetSerial());
@@ -180,15 +205,17 @@ Graphian::Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuer
 std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   Context& context = graph_.GetContext();
   const std::vector<SuperNode::Member>& members = plan.node.members;
-  Rebuilding rebuilding(graph_.module, tiler_, plan, cutter_);
-  rebuilding.Run(nextBranch_);
-  qir::Graph& layers = rebuilding.layers;
+  Replacement replacement(graph_.module, tiler_, plan, cutter_);
+  replacement.Build(nextBranch_);
+  qir::Graph& layers = replacement.layers;
   if (layers.empty()) return {};
+
   llvm::SmallVector<const Layer*> replaced;
   for (const SuperNode::Member& member : members) replaced.push_back(member.layer);
   if (isSupported_ && !isSupported_(replaced, layers)) return {};
-  nextBranch_ += rebuilding.GetNumTiles();
+  nextBranch_ += replacement.GetNumTiles();
 
+  // Mark the tensors that enter the branches from outside.
   for (Layer& layer : layers) {
     for (Tensor* input : layer.GetInputTensors()) {
       const Layer* producer = input->GetProducer();
@@ -197,16 +224,20 @@ std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
       }
     }
   }
-  for (const auto& [member, result] : rebuilding.outputs) {
+
+  for (const auto& [member, result] : replacement.outputs) {
     members[member].layer->GetOutput()->ReplaceAllUsesWith(result);
   }
-  // Outputs of the graph that stand between the members go behind what they read.
+
+  // OutputLayers that stand between the members move behind the new layers, whose results they
+  // read.
   Layer& last = *members.back().layer;
   const auto behind = std::next(PositionOf(&last));
   for (auto layer = PositionOf(members.front().layer); &*layer != &last;) {
     Layer& moved = *layer++;
     if (moved.Is<qir::OutputLayer>()) graph_.MoveBefore(behind, graph_, &moved);
   }
+
   const std::pair interval(&layers.front(), &layers.back());
   graph_.SpliceAll(std::next(PositionOf(&last)), layers);
   for (const SuperNode::Member& member : llvm::reverse(members)) graph_.Erase(member.layer);

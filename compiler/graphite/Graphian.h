@@ -5,20 +5,25 @@
 
 namespace quiren::compiler::graphite {
 
-// Rebuilds a graph as planned: for each tile of a supernode come all of its layers once more, then
-// layers that put the results together. Leaves notes for the passes of direct couple and for the
-// backend of ZUNA 3.0.
+// Changes a graph so that it computes its supernodes in tiles. The layers of a supernode are
+// replaced by a branch for each tile, which is a copy of these layers that computes just this tile,
+// and by layers that put the tiles together again.
+//
+// Annotations tell the passes of direct couple and the backend of ZUNA 3.0 which layer belongs to
+// which branch. That backend shares the branches among its cores.
 class Graphian {
  public:
-  // A supernode stays as it was when `isSupported` refuses what it would become. Tiles are numbered
-  // from `nextBranch` on.
+  // A supernode stays as it is if `isSupported` refuses the layers that would replace it. Branches
+  // are numbered from `nextBranch` on, which is raised accordingly. `cutter` cuts operands into
+  // tiles.
   Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuery& isSupported,
            int64_t& nextBranch, TileBuilder::Cutter cutter = TileBuilder::CutWithSlice);
 
   void Run(llvm::ArrayRef<TiledSuperNode> plans);
 
  private:
-  // Answers the first and the last layer that it made, or null.
+  // Carries out one plan. Returns the first and the last new layer, or two null pointers if the
+  // supernode stays as it is.
   std::pair<qir::Layer*, qir::Layer*> Rebuild(const TiledSuperNode& plan);
 
   qir::Graph& graph_;

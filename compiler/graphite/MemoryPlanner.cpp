@@ -2,8 +2,15 @@
 
 namespace quiren::compiler::graphite {
 
+namespace {
+
+constexpr uint32_t kKiB = 1024;
+constexpr uint32_t kGranule = 256;  // bytes: results take multiples of it
+
+}  // namespace
+
 MemoryPlanner::MemoryPlanner(uint32_t l1Size, uint32_t l2Size)
-    : regions_{{l1Size / 1024 * 1024}, {l2Size / 1024 * 1024}} {
+    : regions_{{l1Size / kKiB * kKiB}, {l2Size / kKiB * kKiB}} {
   Reset();
 }
 
@@ -15,7 +22,7 @@ void MemoryPlanner::Reset() {
 }
 
 std::optional<MemoryPlanner::Chunk> MemoryPlanner::Allocate(uint64_t size, uint32_t readers) {
-  const uint64_t aligned = (size + 255) / 256 * 256;
+  const uint64_t aligned = (size + kGranule - 1) / kGranule * kGranule;
   for (uint8_t i = 0; i < 2; ++i) {
     if (aligned > regions_[i].capacity) continue;
     if (const auto index = regions_[i].Allocate(aligned, readers)) return Chunk{i, *index};
@@ -23,7 +30,8 @@ std::optional<MemoryPlanner::Chunk> MemoryPlanner::Allocate(uint64_t size, uint3
   return std::nullopt;
 }
 
-// The first piece whose readers are done and that is large enough, or can grow; else a new one.
+// Takes the first free piece that is large enough, or can grow to that size. If there is none,
+// makes a new one.
 std::optional<uint32_t> MemoryPlanner::Region::Allocate(uint32_t size, uint32_t readers) {
   for (uint32_t i = 0; i < pieces.size(); ++i) {
     Piece& piece = pieces[i];

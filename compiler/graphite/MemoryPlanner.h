@@ -6,35 +6,42 @@
 
 namespace quiren::compiler::graphite {
 
-// Guesses which results can stay on the chip until they have been read: in L1, or else in L2. Gives
-// out no addresses.
+// Estimates which results can stay on the chip until they have been read: in L1, or else in L2.
+// This is for cost models, which only need to know whether there is room. So it counts bytes, and
+// gives out no addresses.
 class MemoryPlanner {
  public:
-  // In bytes; only whole KiB count.
+  // Sizes are in bytes, and are rounded down to multiples of 1024.
   MemoryPlanner(uint32_t l1Size, uint32_t l2Size);
 
+  // The room that a result has got.
   struct Chunk {
-    uint8_t region;
-    uint32_t index;
+    uint8_t region;  // 0 in L1, 1 in L2
+    uint32_t index;  // of the piece in its region
   };
 
+  // Frees everything.
   void Reset();
-  // For a result that is read so many times. Nothing when there is no room.
+  // Reserves `size` bytes until FreeOnce has been called `readers` times. Returns std::nullopt if
+  // there is no room.
   std::optional<Chunk> Allocate(uint64_t size, uint32_t readers);
-  // One reader is done.
+  // Tells that one of the readers has read the result.
   void FreeOnce(Chunk chunk);
 
  private:
   struct Region {
     struct Piece {
-      uint32_t size, readers;
+      uint32_t size;
+      uint32_t readers;  // that haven't read the result yet; 0 if the piece is free
     };
-    uint32_t capacity = 0, free = 0;
+    uint32_t capacity = 0;
+    uint32_t free = 0;  // bytes that belong to no piece
     std::vector<Piece> pieces = {};
 
+    // Returns the index of the piece, or std::nullopt if there is no room.
     std::optional<uint32_t> Allocate(uint32_t size, uint32_t readers);
   };
-  Region regions_[2];
+  Region regions_[2];  // L1, L2
 };
 
 }  // namespace quiren::compiler::graphite

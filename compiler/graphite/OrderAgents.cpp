@@ -5,7 +5,7 @@
 #include "compiler/graphite/Agents.h"
 #include "qir/Dump.h"
 
-// Agents that do what they are told.
+// Agents that carry out what a caller orders.
 
 namespace quiren::compiler::graphite {
 
@@ -13,15 +13,16 @@ using qir::Layer;
 
 namespace {
 
-// Null when there is no record for this layer; the first one counts.
+// Returns the first record for this layer, or nullptr if there is none.
 template <typename T>
 const T* FindRecord(const std::vector<T>& records, const Layer& layer) {
-  const auto record =
-      llvm::find_if(records, [&](const T& r) { return r.layerId == GetOperation(layer); });
-  return record == records.end() ? nullptr : &*record;
+  const auto found = llvm::find_if(
+      records, [&](const T& record) { return record.layerId == GetOperation(layer); });
+  return found == records.end() ? nullptr : &*found;
 }
 
-// Nothing for a layer without a record.
+// Returns the WantedRanges that the caller has ordered. They are empty for a layer without a
+// tiling, which makes the plan fail.
 auto MakeWanted(const std::vector<OutputTiling>& tilings) {
   return [&](const Layer& layer, Axis axis) {
     const OutputTiling* tiling = FindRecord(tilings, layer);
@@ -29,6 +30,7 @@ auto MakeWanted(const std::vector<OutputTiling>& tilings) {
   };
 }
 
+// Returns whether an order asks for more than one tile. Only looks at the first output.
 bool HasTiles(const std::vector<OutputTiling>& tilings) {
   return !tilings.empty() &&
          llvm::any_of(tilings[0].sizes, [](const auto& sizes) { return sizes.size() > 1; });
@@ -39,7 +41,7 @@ void LogMissingOrder(const char* agent) {
   LogInfo("GNO {} Abort", agent);
 }
 
-// Logs the first layer that can't be cut along one of these axes.
+// Returns whether all members can be cut along these axes. Logs the first one that can't.
 bool CheckTileable(const Tiler& tiler, const SuperNode& node, llvm::ArrayRef<Axis> axes) {
   for (const SuperNode::Member& member : node.members) {
     for (const Axis axis : axes) {
@@ -53,9 +55,10 @@ bool CheckTileable(const Tiler& tiler, const SuperNode& node, llvm::ArrayRef<Axi
   return true;
 }
 
-// The first one, or null.
-const Layer* FindOutput(const SuperNode& node) {
-  const auto output = llvm::find_if(node.members, [](const auto& m) { return m.isOutput; });
+// Returns the first layer whose result is read outside the supernode, or nullptr if there is none.
+const Layer* FindFirstOutput(const SuperNode& node) {
+  const auto output =
+      llvm::find_if(node.members, [](const auto& member) { return member.isOutput; });
   return output == node.members.end() ? nullptr : output->layer;
 }
 
@@ -83,12 +86,13 @@ void ConfigAgent::Run() {
 bool ConfigAgent::PlanSupernode(const ConfigOrder::Supernode& spec) {
   if (spec.outputs.empty()) return false;
   if (!HasTiles(spec.outputs)) return true;  // nothing to do
+
   Layer* front = FindLayer(spec.frontId);
   if (!front) {
     LogError("GNO ConfigAgent Abort: Cannot find front id {}", spec.frontId);
     return false;
   }
-  Layer* back = nullptr;
+  Layer* back = nullptr;  // the last layer that comes from this operation
   for (Layer& layer : graph) {
     if (GetOperation(layer) == spec.backId) back = &layer;
   }
@@ -96,17 +100,17 @@ bool ConfigAgent::PlanSupernode(const ConfigOrder::Supernode& spec) {
     LogError("GNO ConfigAgent Abort: Cannot find back id {}", spec.backId);
     return false;
   }
+
   SuperNode node(GetLayersBetween(*front, *back));
   if (!HasSingleGroup(node)) {
     LogError("GNO ConfigAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
     return false;
   }
   for (const OutputTiling& tiling : spec.outputs) {
-    if (llvm::any_of(node.members, [&](const SuperNode::Member& member) {
-          return member.isOutput && GetOperation(*member.layer) == tiling.layerId;
-        })) {
-      continue;
-    }
+    const auto isMeant = [&](const SuperNode::Member& member) {
+      return member.isOutput && GetOperation(*member.layer) == tiling.layerId;
+    };
+    if (llvm::any_of(node.members, isMeant)) continue;
     LogError("GNO ConfigAgent Abort: Cannot find given OutputId ");
     LogError("{}", tiling.layerId);
     return false;
@@ -128,7 +132,9 @@ bool SliceAgent::PlanSlices(const SliceOrder& order) {
     LogError("GNO SliceAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
     return false;
   }
-  const Layer* first = FindOutput(node);
+
+  // The slice of the first output tells which axes are cut.
+  const Layer* first = FindFirstOutput(node);
   const auto* slice = first ? FindRecord(order.slices, *first) : nullptr;
   if (!slice) return false;
   llvm::SmallVector<Axis, 4> cutAxes;
@@ -136,6 +142,7 @@ bool SliceAgent::PlanSlices(const SliceOrder& order) {
     const qir::Dimensions& dims = first->GetOutput()->shape;
     if (dims.GetRank() == 4 && slice->part[axis].size < dims[axis]) cutAxes.push_back(axis);
   }
+
   const auto getPart = [&](const Layer& layer, Axis axis) {
     const auto* record = FindRecord(order.slices, layer);
     return record ? Ranges{record->part[axis]} : Ranges();
@@ -152,19 +159,24 @@ void SplitAgent::Run() {
 
 bool SplitAgent::PlanSplit(const SplitOrder& order) {
   std::vector<OutputTiling> tilings = order.outputs;
-  for (const qir::OutputLayer* output : graph.outputs) {
-    if (!order.defaultSplit) break;
-    const Layer* producer = output->GetInput(0)->GetProducer();
-    if (!producer || output->GetInput(0)->shape.GetRank() != 4) return false;
-    OutputTiling& tiling = tilings.emplace_back(OutputTiling{GetOperation(*producer)});
-    for (const Axis axis : kAxes) {
-      const uint32_t extent = output->GetInput(0)->shape[axis], parts = (*order.defaultSplit)[axis];
-      if (parts == 0 || parts > extent) return false;
-      tiling.sizes[axis] = SplitEvenly(extent, parts);
+  if (order.defaultSplit) {
+    // Add a tiling for every output of the graph. If the order has one for the same layer, that
+    // stands before it and counts.
+    for (const qir::OutputLayer* output : graph.outputs) {
+      const qir::Tensor& result = *output->GetInput(0);
+      const Layer* producer = result.GetProducer();
+      if (!producer || result.shape.GetRank() != 4) return false;
+      OutputTiling& tiling = tilings.emplace_back(OutputTiling{GetOperation(*producer)});
+      for (const Axis axis : kAxes) {
+        const uint32_t extent = result.shape[axis], parts = (*order.defaultSplit)[axis];
+        if (parts == 0 || parts > extent) return false;
+        tiling.sizes[axis] = SplitEvenly(extent, parts);
+      }
     }
   }
   if (tilings.empty() || graph.empty()) return false;
   if (!HasTiles(tilings)) return true;  // nothing to do
+
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
   llvm::SmallVector<Axis, 4> cutAxes;
   for (const Axis axis : kAxes) {

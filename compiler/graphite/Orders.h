@@ -7,59 +7,68 @@
 
 #include "compiler/graphite/Ranges.h"
 
-// What a caller can tell the agents to do. Each reads its own record, and some have nothing to do
-// without. A layer goes by the operation of the caller's model that it comes from.
+// What a caller can tell the agents to do. Each kind of order is for one agent. Some agents only
+// carry out orders, and do nothing without one. BMPAgent and CapsAgent take no orders.
+//
+// Layers are named by the operation of the caller's model that they come from: see GetOperation.
 
 namespace quiren::compiler::graphite {
 
-// How to cut a layer's result: along each axis the sizes of the tiles.
+// How to cut a layer's result: the sizes of the tiles along each axis.
 struct OutputTiling {
   int64_t layerId = 0;
   std::array<std::vector<uint32_t>, 4> sizes = {};
 };
 
+// For ConfigAgent: the supernodes to make.
 struct ConfigOrder {
   struct Supernode {
-    int64_t frontId = 0, backId = 0;
-    std::vector<OutputTiling> outputs = {};
+    int64_t frontId = 0, backId = 0;         // the first and the last layer
+    std::vector<OutputTiling> outputs = {};  // for each result that is read outside the supernode
   };
   std::vector<Supernode> supernodes;
 };
 
+// For DCAgent: the layers that work together with the image processor.
 struct DirectCoupleOrder {
   struct Tiling {
     int64_t layerId = 0;
-    std::vector<uint32_t> hSizes, wSizes;
+    std::vector<uint32_t> hSizes, wSizes;  // of the tiles along H and W
   };
   struct Couple {
-    int64_t frontId = 0, backId = 0;
+    int64_t frontId = 0, backId = 0;  // the first and the last layer
     std::vector<Tiling> tilings = {};
   };
   std::vector<Couple> couples;
 };
 
+// For NDFAgent.
 struct NDFConfig {
-  std::string minTile = "1:8:8:1";  // N:H:W:C. An axis is cut while it is at least as long
-  uint32_t maxFusionLength = 1000;  // layers of a supernode
+  // N:H:W:C. Tiles that are shorter along an axis aren't cut again there.
+  std::string minTile = "1:8:8:1";
+  uint32_t maxFusionLength = 1000;  // how many layers a supernode may have
 };
 
+// For SMPAgent.
 struct SMPConfig {
-  std::string minTile = "1:24:24:24";
-  bool fusion = true;  // else every supernode has one layer
-  bool unalignedChannels = false;
-  uint32_t channelGranule = 16;  // unless they are unaligned
-  uint32_t maxFusionLength = 1000;
+  std::string minTile = "1:24:24:24";  // as in NDFConfig
+  bool fusion = true;                  // false: every supernode has one layer
+  bool unalignedChannels = false;      // true: tiles may have any number of channels
+  uint32_t channelGranule = 16;        // otherwise they have multiples of this
+  uint32_t maxFusionLength = 1000;     // how many layers a supernode may have
 };
 
+// For SplitAgent.
 struct SplitOrder {
-  std::optional<Grid> defaultSplit;  // of every output: how many tiles
-  std::vector<OutputTiling> outputs;
+  std::optional<Grid> defaultSplit;   // how many tiles every output has along each axis
+  std::vector<OutputTiling> outputs;  // for single outputs; goes before the default
 };
 
+// For SliceAgent: which part of each output to compute.
 struct SliceOrder {
   struct Slice {
     int64_t layerId = 0;
-    std::array<Range, 4> part = {};
+    std::array<Range, 4> part = {};  // by axis
   };
   std::vector<Slice> slices;
 };
@@ -73,7 +82,7 @@ struct Orders {
   std::optional<SliceOrder> slice = {};
 };
 
-// Nothing when the text doesn't have four numbers.
+// Reads the four numbers of a text such as "1:8:8:1". Returns std::nullopt if it has fewer.
 std::optional<Grid> ParseTileString(const std::string& text);
 
 }  // namespace quiren::compiler::graphite

@@ -28,9 +28,9 @@ std::vector<uint32_t> SplitLargerFirst(uint32_t total, uint32_t count) {
 std::vector<uint32_t> SplitWithGranule(uint32_t total, uint32_t granule, uint32_t count) {
   granule = std::max(granule, 1u);
   count = std::max(count, 1u);
-  const uint32_t units = total / granule;
-  std::vector<uint32_t> sizes(count, units / count * granule);
-  for (uint32_t i = 0; i < units % count; ++i) sizes[i] += granule;
+  const uint32_t granules = total / granule;
+  std::vector<uint32_t> sizes(count, granules / count * granule);
+  for (uint32_t i = 0; i < granules % count; ++i) sizes[i] += granule;
   sizes.back() += total % granule;
   llvm::erase(sizes, 0u);
   return sizes;
@@ -52,19 +52,19 @@ std::vector<uint32_t> GetPrimeFactors(uint32_t number) {
 }
 
 Grid ChooseGrid(const qir::Dimensions& dims, const std::array<bool, 4>& canCut,
-                const Grid& smallestTile, uint32_t tiles) {
+                const Grid& smallestTile, uint32_t maxTiles) {
   Grid grid = {1, 1, 1, 1};
-  std::array<uint32_t, 4> extents;
-  std::copy_n(dims.begin(), 4, extents.begin());
-  const std::vector<uint32_t> factors = GetPrimeFactors(tiles);
+  std::array<uint32_t, 4> tileSize;
+  std::copy_n(dims.begin(), 4, tileSize.begin());
+  const std::vector<uint32_t> factors = GetPrimeFactors(maxTiles);
   for (const uint32_t factor : llvm::reverse(factors)) {
-    int longest = -1;
+    int longest = -1;  // no axis yet
     for (int axis = 0; axis < 4; ++axis) {
-      if (!canCut[axis] || extents[axis] < smallestTile[axis]) continue;
-      if (longest < 0 || extents[axis] >= extents[longest]) longest = axis;
+      if (!canCut[axis] || tileSize[axis] < smallestTile[axis]) continue;
+      if (longest < 0 || tileSize[axis] >= tileSize[longest]) longest = axis;
     }
     if (longest < 0) break;
-    extents[longest] /= factor;
+    tileSize[longest] /= factor;
     grid[longest] *= factor;
   }
   return grid;

@@ -8,7 +8,8 @@
 
 #include "qir/Dimensions.h"
 
-// How an axis is cut.
+// How the axes of a tensor are cut into ranges. A tile is a part of a tensor: one range of each
+// axis.
 
 namespace quiren::compiler::graphite {
 
@@ -17,39 +18,48 @@ using Axis = qir::Dimensions::Index;
 inline constexpr std::array<Axis, 4> kAxes = {qir::Dimensions::N, qir::Dimensions::H,
                                               qir::Dimensions::W, qir::Dimensions::C};
 
-// Neighbouring positions along an axis.
+// `size` positions along an axis, from `begin` on.
 struct Range {
   uint32_t begin = 0, size = 0;
   uint32_t GetEnd() const { return begin + size; }
   bool operator==(const Range&) const = default;
 };
 
-// One for each tile that stands along the axis.
+// The ranges of all tiles along an axis. They may overlap.
 using Ranges = llvm::SmallVector<Range, 4>;
 
-// The smallest range that has both.
+// Returns the smallest range that contains both `a` and `b`.
 Range Unite(Range a, Range b);
 
-// What the caller asked for, one behind the other.
+// Returns ranges of these sizes. The first begins at 0, each other one where the one before it
+// ends.
 Ranges MakeRanges(llvm::ArrayRef<uint32_t> sizes);
 
-// `count` parts of nearly the same size, the larger ones first. Fewer when there isn't enough.
+// These functions divide an axis of `total` positions into `count` parts and return their sizes.
+
+// Sizes differ by at most 1, and larger parts come first: 10 in 4 parts gives 3, 3, 2, 2. With
+// fewer than `count` positions there are fewer parts.
 std::vector<uint32_t> SplitLargerFirst(uint32_t total, uint32_t count);
-// The same in multiples of `granule`; the last part also has what is left over.
+// The same, but sizes are multiples of `granule`, and the last part also gets the remainder: 100 in
+// 3 parts with granule 16 gives 32, 32, 36.
 std::vector<uint32_t> SplitWithGranule(uint32_t total, uint32_t granule, uint32_t count);
-// All of the same size but for the last one, which also has what is left over.
+// All parts have the same size, and the last one also gets the remainder: 10 in 3 parts gives 3,
+// 3, 4.
 std::vector<uint32_t> SplitEvenly(uint32_t total, uint32_t count);
 
-// Of 12: 2, 2, 3.
+// Returns the prime factors in ascending order: 2, 2, 3 for 12.
 std::vector<uint32_t> GetPrimeFactors(uint32_t number);
 
-// A number for each axis of a tensor.
+// A number for each axis, in the order N, H, W, C. Mostly it says how many tiles there are along
+// the axis, else which of these tiles is meant, or how long a tile is.
 using Grid = std::array<uint32_t, 4>;
 inline uint32_t CountTiles(const Grid& grid) { return grid[0] * grid[1] * grid[2] * grid[3]; }
 
-// How many tiles to make along each axis: as many as asked for, or fewer. The longest axis that may
-// be cut, and hasn't come below the smallest tile, is cut next.
+// Returns how to cut a tensor into `maxTiles` tiles, or fewer: how many there are along each axis.
+// It cuts the axis along which tiles are longest, again and again, by the prime factors of
+// `maxTiles`. Axes are left alone if `canCut` is false for them, or once tiles are shorter than
+// `smallestTile`.
 Grid ChooseGrid(const qir::Dimensions& dims, const std::array<bool, 4>& canCut,
-                const Grid& smallestTile, uint32_t tiles);
+                const Grid& smallestTile, uint32_t maxTiles);
 
 }  // namespace quiren::compiler::graphite

@@ -4,7 +4,7 @@
 #include "compiler/directcouple/DirectCouple.h"
 #include "compiler/graphite/Agents.h"
 
-// Agents that look for plans.
+// Agents that search for plans themselves.
 
 namespace quiren::compiler::graphite {
 
@@ -13,12 +13,12 @@ using qir::Layer;
 
 namespace {
 
-using AxisFlags = std::array<bool, 4>;
+using AxisFlags = std::array<bool, 4>;  // by axis: whether it can be cut
 
-// What agents ask about the layers of a graph, once for each.
-class Candidates {
+// The layers of a graph by position. Keeps for each what agents ask about again and again.
+class LayerTable {
  public:
-  Candidates(const Tiler& tiler, qir::Graph& graph) {
+  LayerTable(const Tiler& tiler, qir::Graph& graph) {
     for (Layer& layer : graph) {
       Entry& entry = entries_.emplace_back();
       layers_.push_back(&layer);
@@ -36,7 +36,8 @@ class Candidates {
   }
   bool HaveSameGroup(size_t a, size_t b) const { return entries_[a].group == entries_[b].group; }
 
-  // Keeps the axes that this layer can be cut along, too. False when none is left.
+  // Clears the axes that layer `i` can't be cut along, or where it is shorter than `smallestTile`.
+  // Returns false if no axis is left.
   bool Narrow(size_t i, AxisFlags& axes, const Grid& smallestTile) const {
     const Entry& entry = entries_[i];
     if (!llvm::is_contained(entry.canTile, true)) return false;
@@ -56,15 +57,18 @@ class Candidates {
   std::vector<Entry> entries_;
 };
 
+// Cuts an axis into `count` tiles.
 Ranges SplitAxis(uint32_t extent, uint32_t count) {
   return MakeRanges(SplitLargerFirst(extent, count));
 }
 
-// Layers that follow one another, and what they cost in each grid. That depends on where they end,
-// not on where they begin: those who try again from a later layer find all of it here.
+// What the layers from `begin` to `end` cost in each grid.
+//
+// The work for a layer only depends on the layers behind it. So when a search begins again at a
+// later layer, but ends at the same one, this class already knows the work for all layers.
 class RunCosts {
  public:
-  RunCosts(const Tiler& tiler, CostModel& model, const Candidates& layers, size_t begin, size_t end)
+  RunCosts(const Tiler& tiler, CostModel& model, const LayerTable& layers, size_t begin, size_t end)
       : begin(begin),
         end(end),
         node_(layers.GetLayers(begin, end)),
@@ -72,12 +76,14 @@ class RunCosts {
         survey_(tiler, model, node_, SplitAxis) {
     for (size_t i = begin, member = 0; i < end; ++i) {
       members_.push_back(member);
-      member += !layers[i].Is<qir::OutputLayer>();
+      if (!layers[i].Is<qir::OutputLayer>()) ++member;
     }
   }
 
-  const Dimensions& GetResult() const { return node_.members.back().layer->GetOutput()->shape; }
+  // Returns the extents of the last layer's result.
+  const Dimensions& GetResultDims() const { return node_.members.back().layer->GetOutput()->shape; }
 
+  // Returns the latency of the layers from `first` on.
   uint64_t GetLatency(size_t first, const Grid& grid) {
     auto [works, isNew] = works_.try_emplace(grid);
     if (isNew) works->second = survey_.Describe(grid);
@@ -91,26 +97,28 @@ class RunCosts {
   const SuperNode node_;
   CostModel& model_;
   CostSurvey survey_;
-  std::vector<size_t> members_;  // by position from `begin` on
+  std::vector<size_t> members_;  // for each layer from `begin` on: its position in `node_`
   std::map<Grid, std::optional<std::vector<LayerWork>>> works_;
 };
 
-// The cheapest grid. More tiles are tried until that has brought nothing for a while.
+// Returns the grid in which the layers from `first` on take the least time. Tries more and more
+// tiles, in multiples of `cores`, until there are enough, or several attempts in a row have brought
+// nothing.
 Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& smallestTile,
               uint32_t cores) {
-  constexpr int kPatience = 10;
-  constexpr uint32_t kManyTiles = 12;
+  constexpr int kPatience = 10;  // attempts in a row that may bring nothing
+  constexpr uint32_t kEnoughTiles = 12;
   Grid best = {1, 1, 1, 1};
-  uint64_t least = costs.GetLatency(first, best);
+  uint64_t bestLatency = costs.GetLatency(first, best);
   int patience = kPatience;
-  for (uint32_t tiles = 1; patience > 0 && tiles <= kManyTiles;) {
-    tiles = (tiles + cores) / cores * cores;
-    const Grid grid = ChooseGrid(costs.GetResult(), axes, smallestTile, tiles);
+  for (uint32_t tiles = 1; patience > 0 && tiles <= kEnoughTiles;) {
+    tiles = (tiles + cores) / cores * cores;  // the next multiple
+    const Grid grid = ChooseGrid(costs.GetResultDims(), axes, smallestTile, tiles);
     const uint64_t latency = CountTiles(grid) == 1 ? kInfeasible : costs.GetLatency(first, grid);
     if (latency == kInfeasible) break;
-    if (latency < least) {
+    if (latency < bestLatency) {
       best = grid;
-      least = latency;
+      bestLatency = latency;
       patience = kPatience;
     } else {
       --patience;
@@ -129,10 +137,10 @@ void NDFAgent::Run() {
 }
 
 void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool skipsOutputs) {
-  constexpr uint32_t kStepsOfLongRuns = 100;
   if (!model) return;
-  const Candidates layers(tiler, graph);
-  // Where the run that begins here ends, and the axes that all of it can be cut along.
+  const LayerTable layers(tiler, graph);
+  // Returns the end of the longest run from `begin` on that can be cut. Leaves those `axes` that
+  // all of its layers can be cut along.
   const auto findEnd = [&](size_t begin, AxisFlags& axes) {
     size_t i = begin;
     for (; i < layers.size() && i - begin < longestRun; ++i) {
@@ -146,6 +154,7 @@ void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool 
     }
     return i;
   };
+
   std::optional<RunCosts> costs;
   for (size_t begin = 0; begin < layers.size();) {
     AxisFlags axes = {false, true, true, false};
@@ -161,8 +170,10 @@ void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool 
         continue;
       }
     }
-    // Runs of full length all end elsewhere, and are hardly different from one layer to the next.
-    begin += end - begin == longestRun ? std::max(longestRun / kStepsOfLongRuns, 1u) : 1;
+    // Try again from a later layer. If a run has full length, the next one will also end later, and
+    // its costs must be found anew for hardly different layers. Skipping a hundredth saves time.
+    const bool hasFullLength = end - begin == longestRun;
+    begin += hasFullLength ? std::max(longestRun / 100, 1u) : 1;
   }
 }
 
@@ -173,7 +184,8 @@ void DCAgent::Run() {
   }
   if (!orders.directCouple) return LogError("DCAgent Abort: No found USO.");
   if (!CheckCouples(*orders.directCouple) ||
-      !llvm::all_of(orders.directCouple->couples, [&](const auto& c) { return PlanCouple(c); })) {
+      !llvm::all_of(orders.directCouple->couples,
+                    [&](const auto& couple) { return PlanCouple(couple); })) {
     plans.clear();
     return LogError("DCAgentAbort: Woring configuration.");
   }
@@ -200,42 +212,50 @@ bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
 bool DCAgent::PlanCouple(const DirectCoupleOrder::Couple& couple) {
   SuperNode node(GetLayersBetween(*FindLayer(couple.frontId), *FindLayer(couple.backId)));
   return Plan(std::move(node), [&](const Layer& layer, Axis axis) {
-    const auto tiling = llvm::find_if(couple.tilings, [&](const DirectCoupleOrder::Tiling& t) {
-      return t.layerId == GetOperation(layer);
-    });
+    const auto tiling =
+        llvm::find_if(couple.tilings, [&](const DirectCoupleOrder::Tiling& candidate) {
+          return candidate.layerId == GetOperation(layer);
+        });
     if (tiling == couple.tilings.end()) return Ranges();
     if (axis == Dimensions::H) return MakeRanges(tiling->hSizes);
     if (axis == Dimensions::W) return MakeRanges(tiling->wSizes);
-    return MakeRanges(layer.GetOutput()->shape[axis]);
+    return MakeRanges(layer.GetOutput()->shape[axis]);  // N and C stay whole
   });
 }
 
 namespace {
 
-// Weights that a supernode of several convolutions keeps reloading: how many are in the filter of
-// one position. Only windows of more than one pixel count.
+// Returns how many weights a convolution has for each position of its window. When a supernode has
+// several convolutions, their weights are loaded again for every tile. Returns 0 for other layers,
+// and for windows of a single pixel, which don't count.
 uint64_t GetReloadedWeights(const Layer& layer) {
   if (!layer.Is<qir::Conv2DBase>()) return 0;
-  const Dimensions& filter = layer.GetInput(1)->shape;
-  if (filter.GetRank() != 4 || uint64_t{filter[1]} * filter[2] == 1) return 0;
-  return uint64_t{filter[0]} * filter[3];
+  constexpr uint32_t kFilter = 1;  // position of the operand
+  const Dimensions& filter = layer.GetInput(kFilter)->shape;
+  if (filter.GetRank() != 4) return 0;
+  if (uint64_t{filter[Dimensions::H]} * filter[Dimensions::W] == 1) return 0;
+  return uint64_t{filter[Dimensions::N]} * filter[Dimensions::C];
 }
 
-// Where a run ends that several cores can share, and the axes that all of it can be cut along.
-size_t FindSharedEnd(const Candidates& layers, size_t begin, uint32_t longestRun,
+// Returns the end of the longest run from `begin` on that several cores can share. Leaves those
+// `axes` that all of its layers can be cut along.
+size_t FindSharedEnd(const LayerTable& layers, size_t begin, uint32_t longestRun,
                      const Grid& smallestTile, AxisFlags& axes) {
   constexpr uint64_t kManyWeights = 1000;
   uint64_t convolutions = 0, weights = 0;
   size_t i = begin;
   for (; i < layers.size() && i - begin < longestRun; ++i) {
     const Layer& layer = layers[i];
+
+    // Several convolutions with many weights aren't worth sharing together.
     const uint64_t reloaded = GetReloadedWeights(layer);
     convolutions += reloaded != 0;
     weights += reloaded;
     if (convolutions >= 2 && weights > kManyWeights) break;
+
     if (i != begin && layer.Is<qir::OutputLayer>()) continue;
     AxisFlags narrowed = axes;
-    // It needs all channels of what comes before it.
+    // A convolution reads all channels of the layer before it, which must not be shared out then.
     if (i != begin && layer.Is<qir::Conv2DLayer, qir::TransposeConv2DLayer>()) {
       narrowed[Dimensions::C] = false;
     }
@@ -255,13 +275,16 @@ void SMPAgent::Run() {
   if (!smallestTile) return LogError("GNO SMPAgent Abort: Invalid USI.");
   const uint32_t longestRun = config.fusion ? config.maxFusionLength : 1;
   const uint32_t granule = config.unalignedChannels ? 1 : config.channelGranule;
-  const Candidates layers(tiler, graph);
+
+  const LayerTable layers(tiler, graph);
   for (size_t begin = 0; begin < layers.size();) {
     AxisFlags axes = {false, true, true, true};
     size_t end = FindSharedEnd(layers, begin, longestRun, *smallestTile, axes);
     if (config.fusion && model && end != begin) {
       end = std::min<size_t>(end, begin + std::max(1u, model->GetFusionLength(layers[begin])));
     }
+
+    // Make a tile for each core.
     SuperNode node(layers.GetLayers(begin, end));
     if (!node.members.empty()) {
       const Dimensions& result = node.members.back().layer->GetOutput()->shape;

@@ -9,26 +9,29 @@ using qir::Layer;
 
 namespace {
 
-// What is left of each tile where the next one begins. Tiles may overlap along H and W alone;
-// those that nothing is left of stay, with size 0.
+// Lets each tile end where the next one begins, so that they make up an axis of `extent` positions
+// without overlap. A tile that begins where the next one does gets the size 0. Returns std::nullopt
+// if tiles leave gaps, and if they overlap along N or C: only H and W allow that.
 std::optional<Ranges> KeepUntilNext(const Ranges& tiles, Axis axis, uint32_t extent) {
   const bool mayOverlap = axis == Dimensions::H || axis == Dimensions::W;
   Ranges kept = tiles;
   for (size_t i = 0; i < tiles.size(); ++i) {
-    const uint32_t end = i + 1 == tiles.size() ? extent : tiles[i + 1].begin;
-    if ((i == 0 && tiles[i].begin != 0) || end < tiles[i].begin || end > tiles[i].GetEnd() ||
-        (!mayOverlap && end != tiles[i].GetEnd())) {
-      return std::nullopt;
-    }
-    kept[i].size = end - tiles[i].begin;
+    const Range& tile = tiles[i];
+    const bool isLast = i + 1 == tiles.size();
+    const uint32_t end = isLast ? extent : tiles[i + 1].begin;
+    const bool leavesGap = (i == 0 && tile.begin != 0) || tile.GetEnd() < end;
+    const bool overlapsNext = tile.GetEnd() > end;
+    if (leavesGap || end < tile.begin || (overlapsNext && !mayOverlap)) return std::nullopt;
+    kept[i].size = end - tile.begin;
   }
   return kept;
 }
 
-bool CanTileSomehow(const Tiler& tiler, const Layer& layer) {
+bool CanTileAlongAnyAxis(const Tiler& tiler, const Layer& layer) {
   return llvm::any_of(kAxes, [&](Axis axis) { return tiler.CanTile(layer, axis); });
 }
 
+// Returns whether anything but whole results is wanted of the outputs.
 bool IsCut(const SuperNode& node, Axis axis, WantedRanges wanted) {
   return llvm::any_of(node.members, [&](const SuperNode::Member& member) {
     const Range whole{0, member.layer->GetOutput()->shape[axis]};
@@ -45,6 +48,7 @@ SuperNode::SuperNode(llvm::ArrayRef<Layer*> layers) {
     positions[layer] = members.size();
     members.push_back({layer});
   }
+
   for (Member& member : members) {
     for (const qir::OpResult& result : member.layer->GetOutputs()) {
       for (const qir::InputLink& use : result.uses) {
@@ -71,10 +75,11 @@ std::vector<Layer*> GetLayersBetween(Layer& first, Layer& last) {
 }
 
 std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axis axis,
-                                  WantedRanges wanted, size_t first) {
+                                  WantedRanges wanted) {
   AxisTiles tiles(node.members.size());
-  size_t count = 0;
-  for (size_t i = node.members.size(); i-- > first;) {
+  size_t count = 0;  // tiles along the axis; 0 until an output is found
+  // Backwards: what a member computes depends on the members that read its result.
+  for (size_t i = node.members.size(); i-- > 0;) {
     const SuperNode::Member& member = node.members[i];
     const Layer& layer = *member.layer;
     Ranges& ranges = tiles[i];
@@ -84,7 +89,7 @@ std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axi
       if (ranges.empty() || ranges.size() != count) return std::nullopt;
     }
     for (const auto& [reader, operand] : member.readers) {
-      const Ranges& results = tiles[reader];
+      const Ranges& results = tiles[reader];  // of the reader
       const bool isFirst = ranges.empty();
       if (isFirst) ranges.resize(results.size());
       for (size_t tile = 0; tile < results.size(); ++tile) {
@@ -110,17 +115,18 @@ Grid TiledSuperNode::GetGrid() const {
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
                                         bool isPart) {
   for (const SuperNode::Member& member : node.members) {
-    if (!CanTileSomehow(tiler, *member.layer)) return std::nullopt;
+    if (!CanTileAlongAnyAxis(tiler, *member.layer)) return std::nullopt;
   }
   TiledSuperNode tiled;
   for (const Axis axis : kAxes) {
-    if (IsCut(node, axis, wanted) && !llvm::all_of(node.members, [&](const auto& member) {
-          return tiler.CanTile(*member.layer, axis);
-        })) {
-      return std::nullopt;
-    }
+    // Members needn't allow cuts along an axis that stays whole.
+    const auto canTile = [&](const SuperNode::Member& member) {
+      return tiler.CanTile(*member.layer, axis);
+    };
+    if (IsCut(node, axis, wanted) && !llvm::all_of(node.members, canTile)) return std::nullopt;
     auto tiles = TileAxis(tiler, node, axis, wanted);
     if (!tiles) return std::nullopt;
+
     AxisTiles kept(node.members.size());
     for (size_t i = 0; i < node.members.size(); ++i) {
       const Layer& layer = *node.members[i].layer;

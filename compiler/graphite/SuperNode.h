@@ -6,54 +6,63 @@
 
 namespace quiren::compiler::graphite {
 
-// Layers that are computed together, tile by tile: a tile goes through all of them before the next
-// one begins.
+// A supernode is a run of layers that are computed together, tile by tile: a tile goes through all
+// of them before the next one begins.
 struct SuperNode {
+  // A member that reads the result of another one.
   struct Reader {
-    uint32_t member, operand;
+    uint32_t member;   // position in `members`
+    uint32_t operand;  // which operand of the reader the result is
   };
   struct Member {
     qir::Layer* layer;
-    llvm::SmallVector<Reader, 2> readers = {};  // members that need its result
-    bool isOutput = false;                      // others do, too
+    llvm::SmallVector<Reader, 2> readers = {};
+    bool isOutput = false;  // layers outside the supernode read the result
   };
 
   SuperNode() = default;
-  // In the order of their graph. Its output layers are left out.
+  // `layers` must be in the order of their graph. Each becomes a member, but for OutputLayers,
+  // which compute nothing.
   explicit SuperNode(llvm::ArrayRef<qir::Layer*> layers);
 
   std::vector<Member> members;
 };
 
-// The layers from one to another. None when they don't follow each other in a graph.
+// Returns the layers of a graph from `first` to `last`, both included, or none if `last` comes
+// before `first`.
 std::vector<qir::Layer*> GetLayersBetween(qir::Layer& first, qir::Layer& last);
 
-// The tiles along one axis of what each member computes. All have as many; a member that nobody
-// reads has none.
+// How the results of a supernode's members are cut along one axis: for each member a range for each
+// tile. All members have the same number of tiles, but one whose result nobody reads has none.
 using AxisTiles = std::vector<Ranges>;
-// What others are to get of the result of a member.
+// Tells how to cut the result of an output, that is of a member with `isOutput`, along an axis.
 using WantedRanges = llvm::function_ref<Ranges(const qir::Layer&, Axis)>;
 
-// What all members from `first` on must compute for that. It only depends on members behind them.
-// Nothing when results would have different numbers of tiles.
+// Returns what each member must compute along an axis, so that outputs have the `wanted` ranges.
+// That can be more than their own ranges: a member also computes what the windows of later layers
+// read of neighbouring tiles. Returns std::nullopt if outputs would have different numbers of
+// tiles, or no tiles.
 std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axis axis,
-                                  WantedRanges wanted, size_t first = 0);
+                                  WantedRanges wanted);
 
-// A plan for a supernode.
+// A plan that says how to compute a supernode in tiles. Both arrays have an element for each axis.
 struct TiledSuperNode {
   SuperNode node;
-  std::array<AxisTiles, 4> computed;  // by axis, then by member
-  std::array<AxisTiles, 4> kept;      // likewise: what others get of each tile of an output
+  std::array<AxisTiles, 4> computed;  // what each member computes for each tile
+  std::array<AxisTiles, 4> kept;      // the part of it that layers outside the supernode get
 
+  // Returns how many tiles there are along each axis.
   Grid GetGrid() const;
 };
 
-// Nothing when members can't be cut like this, or their tiles don't make up what is wanted: that
-// must be all of a result, unless `isPart`.
+// Plans tiles that give each output the `wanted` ranges. Together, these must make up the whole
+// result, unless `isPart`: then only a part of the result is computed. Returns std::nullopt if they
+// don't, or if a member can't be cut like this.
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
                                         bool isPart = false);
 
-// Whether all layers belong to the same group of the caller's.
+// Returns whether the annotation "groupId" says the same for all members, or is missing on all. It
+// names the group of layers that a layer is to run with, see qir::LayerPlanInfo.
 bool HasSingleGroup(const SuperNode& node);
 
 }  // namespace quiren::compiler::graphite

@@ -11,21 +11,27 @@ using qir::Tensor;
 
 namespace {
 
+// Positions of operands.
+constexpr uint32_t kBegins = 1;  // of SliceLayer and StridedSliceLayer
+constexpr uint32_t kSizes = 2;   // of SliceLayer
+
 Dimensions GetDimensions(const Box& box) {
   return {box[0].size, box[1].size, box[2].size, box[3].size};
 }
 
+// Makes a list with a value for each axis.
 Constant* MakeInts(qir::Context& context, const std::array<int32_t, 4>& values) {
   return context.CreateConstant<int32_t>({qir::DataType::Int32, {4}}, values);
 }
 
+// Returns what a member has of the tile at `place`.
 Box GetBox(const std::array<AxisTiles, 4>& tiles, size_t member, const Grid& place) {
   Box box;
   for (size_t axis = 0; axis < 4; ++axis) box[axis] = tiles[axis][member][place[axis]];
   return box;
 }
 
-// The same places seen from where `whole` begins.
+// Returns `part` with positions counted from where `whole` begins.
 Box GetRelative(const Box& part, const Box& whole) {
   Box relative = part;
   for (size_t i = 0; i < 4; ++i) relative[i].begin -= whole[i].begin;
@@ -47,16 +53,18 @@ void SetPadding(NNPadding& padding, Axis axis, const Reading& reading) {
 Constant* CropConstant(qir::Context& context, const Constant& constant, size_t axis, Range range) {
   qir::Shape shape = constant.shape;
   const size_t extent = shape[axis];
-  size_t outer = 1, bytes = GetDataTypeSize(shape.type);  // of one position along the axis
-  for (size_t i = 0; i < axis; ++i) outer *= shape[i];
-  for (size_t i = axis + 1; i < shape.size(); ++i) bytes *= shape[i];
+  // For each position along the axes before `axis`, the result has a block of consecutive values.
+  size_t blockCount = 1, positionBytes = GetDataTypeSize(shape.type);
+  for (size_t i = 0; i < axis; ++i) blockCount *= shape[i];
+  for (size_t i = axis + 1; i < shape.size(); ++i) positionBytes *= shape[i];
   shape[axis] = range.size;
-  const char* source = static_cast<const char*>(constant.data) + range.begin * bytes;
-  if (outer == 1) return context.CreateConstant(shape, source);
-  const size_t blockSize = range.size * bytes;
-  char* data = context.AllocateArray<char>(outer * blockSize).data();
-  for (size_t i = 0; i < outer; ++i) {
-    std::memcpy(data + i * blockSize, source + i * extent * bytes, blockSize);
+  const char* source = static_cast<const char*>(constant.data) + range.begin * positionBytes;
+  if (blockCount == 1) return context.CreateConstant(shape, source);
+
+  const size_t blockBytes = range.size * positionBytes;
+  char* data = context.AllocateArray<char>(blockCount * blockBytes).data();
+  for (size_t i = 0; i < blockCount; ++i) {
+    std::memcpy(data + i * blockBytes, source + i * extent * positionBytes, blockBytes);
   }
   return context.CreateConstant(shape, data);
 }
@@ -87,7 +95,8 @@ void TileBuilder::BeginTile(const Grid& place) {
 
 Layer* TileBuilder::Build(size_t member) {
   const Layer& layer = *plan_.node.members[member].layer;
-  if (plan_.computed[0][member].empty()) return nullptr;
+  if (plan_.computed[Dimensions::N][member].empty()) return nullptr;
+
   const Box result = GetBox(plan_.computed, member, place_);
   builder_.origin = layer.origin;
   qir::LayerPtr<> copy = builder_.context.Clone(layer);
@@ -104,6 +113,7 @@ Layer* TileBuilder::Build(size_t member) {
         break;
     }
   }
+
   copy->GetOutput()->shape.SetDimensions(GetDimensions(result));
   AdjustParameters(layer, *copy, result);
   copy->DeriveParameters();
@@ -123,6 +133,8 @@ Tensor* TileBuilder::GetPart(const Layer& layer, Tensor* operand, const Box& res
   if (operand->shape.GetRank() != 4) return operand;  // a single number from outside
   Box part;
   for (const Axis axis : kAxes) part[axis] = tiler_.GetReading(layer, *operand, axis, result[axis]);
+
+  // A member has computed no more of the operand than its own part of the tile.
   const auto member = members_.find(operand);
   if (member != members_.end()) {
     return Cut(results_[member->second], GetBox(plan_.computed, member->second, place_), part);
@@ -136,6 +148,7 @@ Tensor* TileBuilder::Cut(Tensor* source, const Box& whole, const Box& part) {
   if (part == whole) return source;
   const Box relative = GetRelative(part, whole);
   if (!source->IsConstant()) return cutter_(builder_, source, relative);
+
   for (size_t axis = 0; axis < 4; ++axis) {
     if (part[axis] == whole[axis]) continue;
     source = CropConstant(builder_.context, *AsConstant(source), axis, relative[axis]);
@@ -159,22 +172,26 @@ void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& r
       SetPadding(*padding, axis, tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]));
     }
   }
+  // This kind has the padding of a plain convolution: see GetWindow.
   if (auto* variant = part.As<qir::TransposeConv2DVariant>()) {
     variant->padding = GetComplementPadding(*variant);
   }
+
   if (const auto* resize = whole.As<qir::ResizeLayer>()) {
     tiler_.SetResizeParameter(*resize, part, result);
   }
+
   if (!part.Is<qir::SliceFamilyBase>()) return;
-  // What it reads begins where its tile does, but along axes that aren't cut.
-  const auto begins = qir::GetConstantValues<int32_t>(whole.GetInput(1));
+  // Along an axis that is cut, the operand is cut as well, and begins with the first value that the
+  // slice takes. Along others the slice begins where it did.
+  const auto begins = qir::GetConstantValues<int32_t>(whole.GetInput(kBegins));
   std::array<int32_t, 4> begin, size;
   for (const Axis axis : kAxes) {
     size[axis] = result[axis].size;
     begin[axis] = result[axis].size == whole.GetOutput()->shape[axis] ? begins[axis] : 0;
   }
-  part.SetInput(1, MakeInts(builder_.context, begin));
-  if (part.Is<qir::SliceLayer>()) part.SetInput(2, MakeInts(builder_.context, size));
+  part.SetInput(kBegins, MakeInts(builder_.context, begin));
+  if (part.Is<qir::SliceLayer>()) part.SetInput(kSizes, MakeInts(builder_.context, size));
 }
 
 }  // namespace quiren::compiler::graphite

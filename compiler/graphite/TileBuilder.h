@@ -7,47 +7,59 @@
 
 namespace quiren::compiler::graphite {
 
-// A part of a tensor with four axes.
+// A part of a tensor with four axes: a range of each.
 using Box = std::array<Range, 4>;
 
-// The values from `first` on along one axis. Those that lie together aren't copied.
+// Returns the part of a constant that lies in `range` along an axis. Its values are only copied if
+// they don't all lie next to each other in memory.
 qir::Constant* CropConstant(qir::Context& context, const qir::Constant& constant, size_t axis,
                             Range range);
 
-// Makes the layers that compute a supernode's tiles.
+// Makes the layers that compute a supernode in tiles. For each tile, call BeginTile, then Build for
+// each member in order. Trim then cuts off what neighbouring tiles have in common.
 class TileBuilder {
  public:
-  // Makes a layer that reads a part of a tensor.
+  // Makes a layer that copies a part of a tensor, and returns its result.
   using Cutter = std::function<qir::Tensor*(qir::GraphBuilder&, qir::Tensor*, const Box&)>;
+  // The usual cutter makes a SliceLayer.
   static qir::Tensor* CutWithSlice(qir::GraphBuilder& builder, qir::Tensor* source,
                                    const Box& part);
 
-  // Puts the layers at the end of `layers`.
+  // New layers go to the end of `layers`.
   TileBuilder(const Tiler& tiler, const TiledSuperNode& plan, qir::Context& context,
               qir::LayerList& layers, Cutter cutter);
 
-  // Starts a tile: its place in the grid.
+  // Begins a tile. `place` tells which one it is along each axis.
   void BeginTile(const Grid& place);
-  // What computes this member for the tile, the last of the layers that it takes. Members go in
-  // order; one that nobody reads is left out: null.
+  // Makes the layers that compute a member's part of the tile: first those that cut its operands,
+  // last a copy of the member's layer, which is returned. Returns nullptr, and makes nothing, if
+  // nobody reads the member's result.
   qir::Layer* Build(size_t member);
 
-  // What others get of the member's result in the tile at this place. Null when that is nothing.
+  // `result` is what a member has computed for the tile at `place`. Returns the part of it that
+  // layers outside the supernode get, or nullptr if they get nothing of this tile.
   qir::Tensor* Trim(size_t member, const Grid& place, qir::Tensor* result);
 
  private:
+  // In these functions, `result` is the part of a layer's result that the current tile has.
+
+  // Returns the part of a data operand that `layer` reads for `result`.
   qir::Tensor* GetPart(const qir::Layer& layer, qir::Tensor* operand, const Box& result);
+  // `source` is the part `whole` of some tensor. Returns the part `part` of that tensor.
   qir::Tensor* Cut(qir::Tensor* source, const Box& whole, const Box& part);
+  // Returns the part of a constant that belongs to the channels of `result`.
   qir::Tensor* CropParameter(const qir::Layer& layer, qir::Constant& constant, const Box& result);
+  // `part` is a copy of `whole` that computes `result` from parts of its operands. Gives it the
+  // padding that goes with these, or a slice its new begin and size.
   void AdjustParameters(const qir::Layer& whole, qir::Layer& part, const Box& result);
 
   const Tiler& tiler_;
   const TiledSuperNode& plan_;
   qir::GraphBuilder builder_;
   const Cutter cutter_;
-  Grid place_ = {};
-  llvm::DenseMap<const qir::Tensor*, size_t> members_;  // by their results
-  std::vector<qir::Tensor*> results_;                   // of this tile, by member
+  Grid place_ = {};                                     // of the current tile
+  llvm::DenseMap<const qir::Tensor*, size_t> members_;  // which member computes a tensor
+  std::vector<qir::Tensor*> results_;                   // by member: its part of the current tile
 };
 
 }  // namespace quiren::compiler::graphite

@@ -10,23 +10,33 @@ using qir::Tensor;
 
 namespace {
 
-// Element types that costs are known for.
+// Positions of operands.
+constexpr uint32_t kFilter = 1;       // of convolutions
+constexpr uint32_t kSlopes = 1;       // of PReluLayer
+constexpr uint32_t kExponent = 1;     // of PowLayer
+constexpr uint32_t kPermutation = 1;  // of TransposeLayer
+constexpr uint32_t kReducedAxes = 1;  // of MeanLayer
+constexpr uint32_t kBegins = 1;       // of SliceLayer and StridedSliceLayer
+constexpr uint32_t kSteps = 2;        // of StridedSliceLayer
+
+// Returns whether cost models know layers whose results have this type.
 bool IsKnownType(qir::DataType type) {
   using enum qir::DataType;
   return llvm::is_contained(std::array{Int8, UInt8, Int16, Int32, Float16, Float32},
                             BaseType(type));
 }
 
+// Returns the values of a constant operand.
 llvm::ArrayRef<int32_t> GetInts(const Layer& layer, uint32_t operand) {
   return qir::GetConstantValues<int32_t>(layer.GetInput(operand));
 }
 
-// Ways to answer for a kind of layer: along all axes, or only along this one.
+// Every tile must read at least one pixel. So no window may lie in the padding alone, and the
+// windows of a transposed convolution must leave no gaps in the result.
 bool CanCutWindows(const Layer& layer, Axis axis) {
   const std::optional<Window> window = GetWindow(layer, axis);
   if (!window) return true;
   if (window->stride == 0) return false;  // one window over the whole picture
-  // A tile must read something of the picture.
   return window->isTransposed ? window->reach >= window->stride
                               : std::max(window->before, window->after) < window->reach;
 }
@@ -34,19 +44,20 @@ bool CanCutWindows(const Layer& layer, Axis axis) {
 bool CanCutResize(const Layer& layer, Axis axis) {
   if (axis == Dimensions::N || axis == Dimensions::C) return true;
   const Dimensions &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
-  return from[axis] >= 2 && to[axis] > 1 &&
-         (from[Dimensions::H] > to[Dimensions::H]) == (from[Dimensions::W] > to[Dimensions::W]);
+  const bool getsLower = from[Dimensions::H] > to[Dimensions::H];
+  const bool getsNarrower = from[Dimensions::W] > to[Dimensions::W];
+  return from[axis] > 1 && to[axis] > 1 && getsLower == getsNarrower;
 }
 
-// Operands must be where tiles can get their part of them.
+// Returns whether tiles that are cut along `axis` can get their parts of an operand.
 bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
   const Tensor* tensor = layer.GetInput(operand);
   if (!tensor || tensor->IsInvalid() || tensor->shape.IsDynamic()) return false;
   if (axis == Dimensions::C && tensor->shape.IsPerChannelQuantized()) return false;
   const OperandRole role = GetOperandRole(layer, operand);
   if (role == OperandRole::kData) {
-    const bool isOptional = layer.Is<qir::ElementWiseBase, qir::PowLayer>();
-    return tensor->shape.GetRank() == 4 || (isOptional && HasSingleElement(tensor->shape));
+    const bool canBeSingleNumber = layer.Is<qir::ElementWiseBase, qir::PowLayer>();
+    return tensor->shape.GetRank() == 4 || (canBeSingleNumber && HasSingleElement(tensor->shape));
   }
   const qir::Constant* constant = AsConstant(tensor);
   if (!constant || !constant->data) return false;
@@ -54,42 +65,50 @@ bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
     return BaseType(constant->shape.type) == qir::DataType::Int32 &&
            !constant->GetValues<int32_t>().empty();
   }
-  const auto channels = GetChannelAxis(layer, *constant);
-  if (!channels) return true;
-  const uint32_t expected = layer.GetOutput()->shape[Dimensions::C];
-  const bool isFilter = layer.Is<qir::ConvolutionBase>() && operand == 1;
-  return constant->shape[*channels] == expected &&
-         (isFilter || constant->shape.GetNumElements64() == expected);
+
+  const auto channelAxis = GetChannelAxis(layer, *constant);
+  if (!channelAxis) return true;
+  const uint32_t channels = layer.GetOutput()->shape[Dimensions::C];
+  const bool isFilter = layer.Is<qir::ConvolutionBase>() && operand == kFilter;
+  return constant->shape[*channelAxis] == channels &&
+         (isFilter || constant->shape.GetNumElements64() == channels);
 }
 
+// Returns the part of a picture that the windows of `result` cover. `extent` is that of the
+// picture.
 Reading ReadWindows(const Window& window, uint32_t extent, Range result) {
+  // The windows cover the positions from `begin` to `end`. Of these, the picture has those from
+  // `first` to `last`, and the others are padding.
   const int64_t begin = int64_t{window.stride} * result.begin - window.before;
   const int64_t end = begin + window.reach + int64_t{result.size - 1} * window.stride;
   const int64_t first = std::max<int64_t>(begin, 0), last = std::min<int64_t>(end, extent);
   return {{uint32_t(first), uint32_t(last - first)}, uint32_t(first - begin), uint32_t(end - last)};
 }
 
-// Pixel i adds to the positions from i * stride - before on, as far as the window reaches. The
-// padding is what this gives beyond the result.
+// Returns the part of a picture from which a transposed convolution computes `result`. Pixel i adds
+// to `reach` positions of the result, from i * stride - before on. What the first and the last
+// pixel add beyond `result` is cut off there, and becomes the padding.
 Reading ReadTransposedWindows(const Window& window, uint32_t extent, Range result) {
+  // Positions are counted from where pixel 0 begins to add, so that pixel i begins at i * stride.
   const int64_t stride = window.stride;
   const int64_t begin = int64_t{result.begin} + window.before, end = begin + result.size;
-  const int64_t least = std::max<int64_t>(begin + 1 - window.reach, 0);
-  const int64_t first = std::min<int64_t>((least + stride - 1) / stride, extent - 1);
+  const int64_t lowestStart = std::max<int64_t>(begin + 1 - window.reach, 0);
+  const int64_t first = std::min<int64_t>((lowestStart + stride - 1) / stride, extent - 1);
   const int64_t last = std::min<int64_t>((end - 1) / stride, extent - 1);
   return {{uint32_t(first), uint32_t(last - first + 1)},
           uint32_t(begin - first * stride),
           uint32_t(last * stride + window.reach - end)};
 }
 
+// ZUNA 3.0 finds the pixels that a resize reads in steps of 2^-23 rows or columns.
 constexpr int kStepBits = 23;
-// Away from zero.
+// Rounds away from zero.
 int64_t ToSteps(double value) {
   const double steps = value * (1 << kStepBits);
   return static_cast<int64_t>(steps > 0 ? std::ceil(steps) : std::floor(steps));
 }
 
-// Where a resize takes its pixels from, as ZUNA 3.0 counts it: in steps of 2^-23 rows or columns.
+// Tells where in its operand a resize reads to compute a pixel, along H or W.
 struct PixelSteps {
   PixelSteps(const qir::ResizeLayer& layer, Axis axis) {
     const uint32_t from = layer.GetInput(0)->shape[axis], to = layer.GetOutput()->shape[axis];
@@ -102,8 +121,10 @@ struct PixelSteps {
       offset = scale / 2 - (layer.mode == qir::ResizeMode::kBilinear ? 0.5 : 0);
     }
   }
-  int64_t GetPlace(uint32_t pixel) const { return pixel * ToSteps(scale) + ToSteps(offset); }
+  // In steps.
+  int64_t GetPosition(uint32_t pixel) const { return pixel * ToSteps(scale) + ToSteps(offset); }
 
+  // In rows or columns of the operand: how far the next pixel is, and where the first one lies.
   double scale = 0, offset = 0;
 };
 
@@ -115,11 +136,13 @@ bool Tiler::CanTile(const Layer& layer, Axis axis) const {
   }
   const qir::Shape& result = layer.GetOutput()->shape;
   if (result.GetRank() != 4 || result.IsDynamic() || !IsKnownType(result.type)) return false;
+  // Only ZUNA computes tiles: no other target may have been chosen for the layer.
   const TargetId::Kind target = GetLayerPlanInfo(layer).target;
   if (target != TargetId::UnknownTarget && target < TargetId::ZUNA_1_0) return false;
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     if (!CanCutOperand(layer, i, axis)) return false;
   }
+  // A layer that already computes a part of a resized picture can't be cut again.
   const bool isPixelAxis = axis == Dimensions::H || axis == Dimensions::W;
   return CanCutKind(layer, axis) && !(isPixelAxis && HasResizeParameter(layer));
 }
@@ -174,11 +197,11 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
     case LayerKind::NegLayer:
       return isBatch;
     case LayerKind::PReluLayer:
-      return axis != Dimensions::C || HasSingleElement(layer.GetInput(1)->shape);
+      return axis != Dimensions::C || HasSingleElement(layer.GetInput(kSlopes)->shape);
     case LayerKind::PowLayer:
-      return HasSingleElement(layer.GetInput(1)->shape);
+      return HasSingleElement(layer.GetInput(kExponent)->shape);
     case LayerKind::TransposeLayer:
-      return isBatch && GetInts(layer, 1)[0] == 0;
+      return isBatch && GetInts(layer, kPermutation)[0] == 0;
     case LayerKind::LoadLayer:
     case LayerKind::ReshapeLayer:
       return isBatch && from[0] == to[0];
@@ -186,9 +209,12 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
       return layer.As<ConcatLayer>()->axis != axis &&
              llvm::none_of(layer.GetInputTensors(), [](const Tensor* x) { return AsConstant(x); });
     case LayerKind::MeanLayer:
-      return llvm::none_of(GetInts(layer, 1),
-                           [&](int32_t a) { return a == int32_t(axis) || a + 4 == int32_t(axis); });
+      // Negative axes count from the end.
+      return llvm::none_of(GetInts(layer, kReducedAxes), [&](int32_t reduced) {
+        return reduced == int32_t(axis) || reduced + 4 == int32_t(axis);
+      });
     case LayerKind::StoreLayer: {
+      // Only one that copies its operand as it is.
       const auto* store = layer.As<StoreLayer>();
       return layer.GetNumInputs() == 1 && from.dims() == to.dims() &&
              store->offsets == std::vector<NNTesseract>(1) &&
@@ -197,7 +223,7 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
     case LayerKind::ResizeLayer:
       return CanCutResize(layer, axis);
     case LayerKind::StridedSliceLayer: {
-      const int32_t begin = GetInts(layer, 1)[axis], step = GetInts(layer, 2)[axis];
+      const int32_t begin = GetInts(layer, kBegins)[axis], step = GetInts(layer, kSteps)[axis];
       return step >= 1 && int64_t{begin} + step < from[axis];
     }
     default:
@@ -217,11 +243,13 @@ std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
   if (const auto* pool = layer.As<qir::Pool2DBase>()) return make(*pool, pick(pool->filterShape));
   const auto* convolution = layer.As<qir::Conv2DBase>();
   if (!convolution) return std::nullopt;
-  const uint32_t taps = convolution->GetInput(1)->shape[axis];
-  Window window = make(*convolution, pick(convolution->dilationRate) * (taps - 1) + 1);
+
+  const uint32_t filterSize = convolution->GetInput(kFilter)->shape[axis];
+  Window window = make(*convolution, pick(convolution->dilationRate) * (filterSize - 1) + 1);
   window.isTransposed = convolution->Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>();
   if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
-    // Its padding is that of a convolution over a picture with gaps.
+    // This kind is described as a plain convolution over a picture with gaps: `deconvRate` zeros
+    // stand between two pixels. Its padding is that of the plain convolution.
     window.stride = pick(variant->deconvRate) + 1;
     window.before = window.reach - 1 - window.before;
     window.after = window.reach - 1 - window.after;
@@ -232,57 +260,68 @@ std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
 Reading Tiler::GetReading(const Layer& layer, const Tensor& operand, Axis axis,
                           Range result) const {
   if (operand.shape.GetRank() != 4) return {{0, 1}};  // a single number
+
+  // The whole result reads the whole operand.
   const uint32_t extent = operand.shape[axis];
   const std::optional<Window> window = GetWindow(layer, axis);
   if (result.size == layer.GetOutput()->shape[axis]) {
     return window ? Reading{{0, extent}, window->before, window->after} : Reading{{0, extent}};
   }
+
   if (window) {
     return window->isTransposed ? ReadTransposedWindows(*window, extent, result)
                                 : ReadWindows(*window, extent, result);
   }
-  const bool repeats = extent == 1 && layer.Is<qir::ElementWiseBase, qir::PowLayer>();
+
+  // Some layers read all of the axis for each part of the result: element-wise ones when the
+  // operand is repeated along it, and convolutions, which add up all channels.
+  const bool isRepeated = extent == 1 && layer.Is<qir::ElementWiseBase, qir::PowLayer>();
   const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
   const bool addsAll = axis == Dimensions::C && layer.Is<qir::ConvolutionBase>() && !isDepthwise;
-  if (repeats || addsAll) return {{0, extent}};
-  if (axis == Dimensions::N) {
-    if (!layer.Is<qir::SliceFamilyBase>()) return {result};
-  } else if (const auto* resize = layer.As<qir::ResizeLayer>(); resize && axis != Dimensions::C) {
+  if (isRepeated || addsAll) return {{0, extent}};
+
+  if (layer.Is<qir::SliceFamilyBase>()) {
+    const uint32_t step = layer.Is<qir::StridedSliceLayer>() ? GetInts(layer, kSteps)[axis] : 1;
+    return {{GetInts(layer, kBegins)[axis] + step * result.begin, step * (result.size - 1) + 1}};
+  }
+  if (axis == Dimensions::N) return {result};
+  if (const auto* resize = layer.As<qir::ResizeLayer>(); resize && axis != Dimensions::C) {
     return {ReadResize(*resize, axis, result)};
-  } else if (const auto* toSpace = layer.As<qir::DepthToSpaceLayer>()) {
+  }
+  if (const auto* toSpace = layer.As<qir::DepthToSpaceLayer>()) {
     const uint32_t block = toSpace->blockSize;
     return {{result.begin / block, result.size / block}};
-  } else if (const auto* toDepth = layer.As<qir::SpaceToDepthLayer>()) {
+  }
+  if (const auto* toDepth = layer.As<qir::SpaceToDepthLayer>()) {
     const uint32_t block = toDepth->blockSize;
     return {{result.begin * block, result.size * block}};
-  }
-  if (layer.Is<qir::SliceFamilyBase>()) {
-    const uint32_t step = layer.Is<qir::StridedSliceLayer>() ? GetInts(layer, 2)[axis] : 1;
-    return {{GetInts(layer, 1)[axis] + step * result.begin, step * (result.size - 1) + 1}};
   }
   return {result};
 }
 
-// From the row that the first pixel lies in to the one behind that of the last.
+// A pixel is computed from the row (or column) that it lies in and the one behind that.
 Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const {
   const PixelSteps steps(layer, axis);
   const int64_t extent = layer.GetInput(0)->shape[axis];
-  const int64_t first = steps.GetPlace(result.begin) >> kStepBits;
-  const int64_t last = (steps.GetPlace(result.GetEnd() - 1) >> kStepBits) + 1;
+  const int64_t first = steps.GetPosition(result.begin) >> kStepBits;
+  const int64_t last = (steps.GetPosition(result.GetEnd() - 1) >> kStepBits) + 1;
   const uint32_t begin = std::clamp<int64_t>(first, 0, extent - 1);
   return {begin, uint32_t(std::clamp<int64_t>(last, 0, extent - 1)) - begin + 1};
 }
 
 void Tiler::SetResizeParameter(const qir::ResizeLayer& whole, Layer& part,
                                const std::array<Range, 4>& result) const {
+  // Where the first pixel lies along W and H, then the scale along W and H.
   std::array<double, 4> values;
   bool isCut = false;
   for (const Axis axis : {Dimensions::W, Dimensions::H}) {
     const PixelSteps steps(whole, axis);
     const Reading reading = GetReading(whole, *whole.GetInput(0), axis, result[axis]);
-    const int64_t left = steps.GetPlace(result[axis].begin) - (int64_t{reading.begin} << kStepBits);
-    values[axis == Dimensions::H] = double(left) / (1 << kStepBits);
-    values[2 + (axis == Dimensions::H)] = steps.scale;
+    const int64_t offset =
+        steps.GetPosition(result[axis].begin) - (int64_t{reading.begin} << kStepBits);
+    const size_t position = axis == Dimensions::W ? 0 : 1;
+    values[position] = double(offset) / (1 << kStepBits);
+    values[2 + position] = steps.scale;
     isCut |= result[axis].size != whole.GetOutput()->shape[axis];
   }
   if (!isCut) return;
@@ -310,8 +349,8 @@ OperandRole GetOperandRole(const Layer& layer, uint32_t operand) {
 }
 
 std::optional<uint32_t> GetChannelAxis(const Layer& layer, const Tensor& constant) {
-  const bool isFilter = layer.Is<qir::ConvolutionBase>() && &constant == layer.GetInput(1);
-  if (isFilter && !layer.Is<qir::DepthwiseConv2DLayer>()) return 0;
+  const bool isFilter = layer.Is<qir::ConvolutionBase>() && &constant == layer.GetInput(kFilter);
+  if (isFilter && !layer.Is<qir::DepthwiseConv2DLayer>()) return 0;  // one filter for each channel
   if (!isFilter && HasSingleElement(constant.shape)) return std::nullopt;
   return constant.shape.GetRank() - 1;
 }

@@ -5,21 +5,27 @@
 #include "compiler/graphite/Ranges.h"
 #include "qir/LayerQueries.h"
 
-// What each kind of layer reads to compute a part of its result. Axes don't depend on each other.
+// Tells which layers can be computed in tiles, and which part of its operands a layer reads for a
+// tile of its result. Each axis is looked at by itself: which rows a layer reads only depends on
+// the rows of its result, not on the columns.
 
 namespace quiren::compiler::graphite {
 
-// The window that a convolution or pooling moves along H or W. A transposed one adds to what its
-// window reaches instead of reading it; its padding is what is cut off from the result.
+// The window that a convolution or a pooling layer moves over a picture, as seen along H or W.
+//
+// A transposed convolution moves its window over the result instead: there it adds what it makes of
+// one pixel. Its padding is what is cut off at the ends of the result.
 struct Window {
-  uint32_t stride = 1;
-  uint32_t reach = 1;              // from its first to its last position, dilation included
-  uint32_t before = 0, after = 0;  // padding
+  uint32_t stride = 1;             // 0 for a single window over the whole picture
+  uint32_t reach = 1;              // positions from the first to the last one, dilation included
+  uint32_t before = 0, after = 0;  // padding at the beginning and at the end of the axis
   bool isTransposed = false;
 };
+// Returns std::nullopt for layers without a window, and for the axes N and C.
 std::optional<Window> GetWindow(const qir::Layer& layer, Axis axis);
 
-// What a part of a result reads of an operand. Windows also see this much padding.
+// The part of an operand that a layer reads to compute a part of its result. If the layer has a
+// window, `before` and `after` are the padding with which it computes just this part: see Window.
 struct Reading : Range {
   uint32_t before = 0, after = 0;
 };
@@ -29,40 +35,47 @@ class Tiler {
   explicit Tiler(qir::Context& planContext) : context(planContext) {}
   virtual ~Tiler() = default;
 
-  // Whether the layer can be computed in parts that share the axis between them: those who make
-  // plans know what the parts read, what they cost, and how to build them.
+  // Returns whether a layer can be computed in tiles that are cut along `axis`. If so, GetReading
+  // knows what the tiles read, cost models know what they cost, and TileBuilder can make their
+  // layers.
   bool CanTile(const qir::Layer& layer, Axis axis) const;
 
-  // `result` lies in the layer's result. All of it reads all of the operand, which must be data.
+  // Returns which part of `operand` the layer reads to compute the part `result` of its result. The
+  // operand must have the role OperandRole::kData.
   Reading GetReading(const qir::Layer& layer, const qir::Tensor& operand, Axis axis,
                      Range result) const;
 
-  // Some layers compute more than was asked for, such as whole blocks.
+  // Returns which part of its result a layer computes when `result` is asked for. That can be more:
+  // a DepthToSpaceLayer computes whole blocks.
   virtual Range GetComputed(const qir::Layer& layer, Axis axis, Range result) const;
 
-  // Notes on a new layer, which computes a part of an old one's result, where in the operand that
-  // lies. ZUNA 3.0 can begin between two pixels.
+  // Annotates `part`, a new layer that computes the part `result` of what `whole` computes. The
+  // annotation qir::kResizeParameter tells where its first pixel lies in the operand, and how far
+  // the next one is. ZUNA 3.0 needs it, since a tile can begin between two pixels of the operand.
   virtual void SetResizeParameter(const qir::ResizeLayer& whole, qir::Layer& part,
                                   const std::array<Range, 4>& result) const;
 
  protected:
-  // The same, for a layer whose operands and result are where tiles can get their part of them.
+  // The part of CanTile that depends on the kind of the layer. CanTile has already seen that tiles
+  // can get their parts of all operands.
   virtual bool CanCutKind(const qir::Layer& layer, Axis axis) const;
+  // Does the work of GetReading for a ResizeLayer along H or W.
   virtual Range ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const;
 
   qir::Context& context;
 };
 
-// What a layer does with an operand when its result is cut.
+// What the tiles of a layer's result need of an operand.
 enum class OperandRole : uint8_t {
-  kData,      // each tile has its part of it
-  kChannels,  // a constant with a value, or a filter, for each channel of the result
-  kWhole,     // a constant that says how to compute
+  kData,      // each tile reads its part of it: see Tiler::GetReading
+  kChannels,  // a constant with something for each channel of the result, such as filters or a bias
+  kWhole,     // a constant that all tiles need as it is, such as the order of a transposition
 };
+// `operand` is the operand's position.
 OperandRole GetOperandRole(const qir::Layer& layer, uint32_t operand);
 
-// The axis of a constant of role kChannels that has the channels; nothing when it has one value for
-// all.
+// Returns the axis along which a constant of role kChannels has something for each channel of the
+// result, or std::nullopt if it has one value for all channels.
 std::optional<uint32_t> GetChannelAxis(const qir::Layer& layer, const qir::Tensor& constant);
 
 }  // namespace quiren::compiler::graphite

@@ -8,17 +8,19 @@ namespace quiren::compiler {
 ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
                                 const qir::ExecutionHintMap& hints) {
   ExecutionPlan plan;
-  const size_t numGraphs = module.graphs.size();  // more come behind them while they are cut
+  // PartitionGraph adds the graphs of the steps behind these.
+  const size_t numGraphs = module.graphs.size();
 
-  // The target of the first If or While layer that refers to a graph.
+  // For the graphs of branches and loops, the target of the first If or While layer that refers to
+  // each.
   std::unordered_map<const qir::Graph*, TargetId::Kind> callers;
   for (size_t i = 0; i < numGraphs; ++i) {
     qir::Graph& graph = *module.graphs[i];
     const auto caller = callers.find(&graph);
-    const bool isFree = caller == callers.end() || caller->second == TargetId::QVM;
+    const bool allowsAnyTarget = caller == callers.end() || caller->second == TargetId::QVM;
     std::vector<const Target*> allowed;
     for (const auto& target : targets) {
-      if (isFree || target->GetKind() == caller->second) allowed.push_back(target.get());
+      if (allowsAnyTarget || target->GetKind() == caller->second) allowed.push_back(target.get());
     }
 
     plan.steps.push_back(PartitionGraph(graph, allowed, hints));

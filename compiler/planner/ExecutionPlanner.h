@@ -6,11 +6,13 @@
 
 namespace quiren::compiler {
 
-// Decides which target runs which layers of a network, and cuts its graphs accordingly. The graphs
-// that an If or While layer refers to run on the layer's target alone, unless that is the QVM,
-// which can hand them to any other.
+// Decides which target runs which layers of a network, and cuts its graphs accordingly. `hints` has
+// the targets on which the caller, or an earlier pass, wants layers to run.
 //
-// No steps when some layer can't be run by any target that it may go to.
+// The graphs that an If or While layer refers to run on the same target as the layer. Only the QVM
+// can let other targets run them.
+//
+// Returns a plan without steps if no target can run some layer.
 ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
                                 const qir::ExecutionHintMap& hints);
 

@@ -13,6 +13,8 @@ namespace {
 using qir::Graph;
 using qir::Tensor;
 
+// Moves the graph's layers, in order, into the subgraphs that are given for them. Each OutputLayer
+// is an output of its new graph.
 void MoveLayers(Graph& graph, llvm::ArrayRef<Graph*> subgraphOf) {
   for (Graph* subgraph : subgraphOf) subgraph->MoveBefore(subgraph->end(), graph, &graph.front());
   for (qir::OutputLayer* output : graph.outputs) {
@@ -21,7 +23,7 @@ void MoveLayers(Graph& graph, llvm::ArrayRef<Graph*> subgraphOf) {
   graph.outputs.clear();
 }
 
-// The tensor that stands for `tensor` in a graph of its own.
+// Adds to `graph` a constant or an input that stands for `tensor`, which belongs to another graph.
 Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   Tensor* copy;
   if (const qir::Constant* constant = AsConstant(&tensor)) {
@@ -35,20 +37,24 @@ Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   return copy;
 }
 
-// Gives the graph inputs and constants of its own, in the order in which the tensors were made.
-// Adds the results of other graphs that it reads to `transits`.
+// Makes the graph independent of others: each tensor that it shares with them is replaced by an
+// input or a constant of its own. Adds to `transits` the tensors that layers of other graphs
+// compute.
 void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
   std::vector<qir::InputLink*> links;
   for (qir::Layer& layer : graph) {
     for (qir::InputLink& link : layer.GetInputs()) {
       const Tensor* tensor = link.Get();
       if (!tensor) continue;
-      const bool isFromElsewhere =
+      const bool isFromOtherGraph =
           tensor->IsOpResult() && tensor->GetProducer()->GetOwner() != &graph;
       const bool isShared = tensor->IsConstant() && !tensor->HasSingleUse();
-      if (isFromElsewhere || isShared || tensor->IsInput()) links.push_back(&link);
+      if (isFromOtherGraph || isShared || tensor->IsInput()) links.push_back(&link);
     }
   }
+
+  // By id, so that all uses of a tensor follow each other and get the same copy. The order is the
+  // same in every run.
   std::ranges::stable_sort(links, {}, [](const auto* link) { return link->Get()->GetId(); });
 
   Tensor* original = nullptr;
@@ -63,7 +69,7 @@ void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
   }
 }
 
-// Lets the results that other graphs read leave their own.
+// Makes each of the tensors an output of the graph that computes it.
 void AddTransitOutputs(std::vector<Tensor*> transits) {
   std::ranges::sort(transits, {}, &Tensor::GetId);
   transits.erase(std::unique(transits.begin(), transits.end()), transits.end());
@@ -73,11 +79,12 @@ void AddTransitOutputs(std::vector<Tensor*> transits) {
   }
 }
 
-// What the layers' annotations ask for, 0 when they say nothing or contradict each other.
+// Returns the value of the layers' annotation "deviceGroupId", or 0 if they have none, have
+// different ones, or it isn't between 1 and 255.
 uint8_t GetDeviceGroup(const Graph& graph) {
   const int64_t group =
       GetConsistentNote(graph, "deviceGroupId", qir::AnnotationKind::Int64).value_or(0);
-  return group > 0 && group <= 255 ? static_cast<uint8_t>(group) : 0;
+  return group > 0 && group <= UINT8_MAX ? static_cast<uint8_t>(group) : 0;
 }
 
 }  // namespace
@@ -89,6 +96,7 @@ std::vector<ExecutionStep> PartitionGraph(Graph& graph, llvm::ArrayRef<const Tar
   if (assignment.empty()) return {};
   const Partitioning partitioning = BuildPartitions(info, assignment, hints);
 
+  // Make a graph for each partition and move its layers there.
   std::vector<ExecutionStep> steps;
   for (const Partition& partition : partitioning.partitions) {
     Graph* subgraph = graph.module.AddGraph();
@@ -101,9 +109,11 @@ std::vector<ExecutionStep> PartitionGraph(Graph& graph, llvm::ArrayRef<const Tar
   }
   MoveLayers(graph, subgraphOf);
 
+  // Link the graphs where one reads what another computes.
   std::vector<Tensor*> transits;
   for (const ExecutionStep& step : steps) DetachInputs(*step.subgraph, transits);
   AddTransitOutputs(std::move(transits));
+
   for (ExecutionStep& step : steps) step.deviceGroup = GetDeviceGroup(*step.subgraph);
   return steps;
 }

@@ -8,11 +8,12 @@
 
 namespace quiren::compiler {
 
-// Cuts the graph into steps that can run in this order. The layers move into new graphs at the end
-// of the module. What passes from one step to another leaves and enters them under the same link.
-// The graph itself keeps its inputs alone.
+// Cuts the graph into steps and returns them in an order in which they can run. The layers of each
+// step move into a new graph at the end of the module, so that `graph` keeps only its inputs. A
+// tensor that passes from one step to another is an output of the first step's graph and an input
+// of the second's, both with the same link.
 //
-// Nothing, and the graph as it was, when some layer can't be run by any target.
+// Returns no steps, and leaves the graph as it was, if no target can run some layer.
 std::vector<ExecutionStep> PartitionGraph(qir::Graph& graph, llvm::ArrayRef<const Target*> targets,
                                           const qir::ExecutionHintMap& hints);
 

@@ -12,39 +12,51 @@
 namespace quiren::compiler {
 namespace {
 
+// A layer may join a partition whose order is at least as high as that of all partitions that the
+// layer reads from. In place of the order, these stand for a partition that takes no more layers,
+// and for one that takes any layer.
 constexpr int32_t kClosed = -1;
 constexpr int32_t kOpenToAll = std::numeric_limits<int32_t>::max();
 
-// A list of numbers that finds its first large one in logarithmic time.
-class FirstAtLeast {
+// The orders of a list of partitions. Finds the first one that is high enough in logarithmic time.
+class OrderList {
  public:
-  size_t Append(int32_t value) {
-    if (size_ == leaves_) {  // twice as many leaves: the tree so far becomes the left half
-      std::vector<int32_t> values(tree_.begin() + leaves_, tree_.end());
+  // Returns the index of the new element.
+  size_t Append(int32_t order) {
+    if (size_ == leaves_) {  // the tree is full: build one with twice as many leaves
+      std::vector<int32_t> orders(tree_.begin() + leaves_, tree_.end());
       leaves_ *= 2;
       tree_.assign(2 * leaves_, kClosed);
-      for (size_t i = 0; i < size_; ++i) Set(i, values[i]);
+      for (size_t i = 0; i < size_; ++i) Set(i, orders[i]);
     }
-    Set(size_, value);
+    Set(size_, order);
     return size_++;
   }
 
-  void Set(size_t i, int32_t value) {
-    tree_[i += leaves_] = value;
-    while (i /= 2) tree_[i] = std::max(tree_[2 * i], tree_[2 * i + 1]);
+  void Set(size_t index, int32_t order) {
+    size_t node = index + leaves_;
+    tree_[node] = order;
+    while (node /= 2) tree_[node] = std::max(tree_[2 * node], tree_[2 * node + 1]);
   }
 
-  std::optional<size_t> Find(int32_t least) const {
-    if (tree_[1] < least) return std::nullopt;
-    size_t i = 1;
-    while (i < leaves_) i = 2 * i + (tree_[2 * i] < least);
-    return i - leaves_;
+  // Returns the index of the first order that is `minOrder` or higher.
+  std::optional<size_t> FindFirst(int32_t minOrder) const {
+    if (tree_[1] < minOrder) return std::nullopt;
+    size_t node = 1;
+    while (node < leaves_) {
+      const size_t left = 2 * node;
+      node = tree_[left] >= minOrder ? left : left + 1;
+    }
+    return node - leaves_;
   }
 
  private:
   size_t size_ = 0;
   size_t leaves_ = 1;
-  std::vector<int32_t> tree_ = {kClosed, kClosed};  // a node's children are 2i and 2i+1
+
+  // A binary tree: the root is at 1, the children of node i are at 2i and 2i+1, and the leaves are
+  // the list. Every other node has the highest order below it.
+  std::vector<int32_t> tree_ = {kClosed, kClosed};
 };
 
 class PartitionBuilder {
@@ -54,27 +66,32 @@ class PartitionBuilder {
       : graph_(graph), assignment_(assignment), hints_(hints), partitionOf_(graph.size()) {}
 
   Partitioning Build() {
-    for (uint32_t layer : graph_.order) Place(layer);
+    for (uint32_t layer : graph_.order) PlaceLayer(layer);
     return SortPartitions();
   }
 
  private:
-  // Partitions that the same layers may join.
+  // Partitions that a layer may choose from: those of one target, one hint group and one kind of
+  // layers.
   struct Group {
     std::vector<uint32_t> partitions;
-    FirstAtLeast orders;  // of those partitions; kClosed for one that takes no more layers
+    OrderList orders;  // for each of `partitions`, see GetOrderToJoin
   };
+  // A partition while it is being built.
   struct Node {
     Partition partition;
     Group* group;
     size_t indexInGroup;
-    bool isClosed = false;
-    bool onlySynchronizes = true;  // consists of layers that wait for or wake others
-    std::vector<uint32_t> successors = {};
+    bool isClosed = false;                  // takes no more layers
+    bool onlySynchronizes = true;           // has no other layers than WaitLayers and WakeLayers
+    std::vector<uint32_t> successors = {};  // partitions that read from this one
   };
 
-  void Place(uint32_t layer) {
+  // Puts the layer into a partition. All layers that it reads from have one already.
+  void PlaceLayer(uint32_t layer) {
     const qir::Layer& qirLayer = *graph_.layers[layer];
+
+    // The partitions that the layer reads from.
     llvm::SmallVector<uint32_t, 4> predecessors;
     for (uint32_t producer : graph_.producers[layer]) {
       predecessors.push_back(partitionOf_[producer]);
@@ -89,6 +106,7 @@ class PartitionBuilder {
     const uint32_t joined = ChoosePartition(layer, predecessors);
     partitionOf_[layer] = joined;
 
+    // The partition now has to run after those that the layer reads from.
     int32_t order = nodes_[joined].partition.order;
     for (uint32_t predecessor : predecessors) {
       if (predecessor == joined) continue;
@@ -96,47 +114,58 @@ class PartitionBuilder {
       order = std::max(order, nodes_[predecessor].partition.order + 1);
     }
     if (!qirLayer.Is<qir::WaitLayer, qir::WakeLayer>()) nodes_[joined].onlySynchronizes = false;
-    // The number of results of these is known only when they have run.
+    // How many boxes these layers return is known only when they have run, so the layers that read
+    // the boxes have to run in another step.
     if (qirLayer.Is<qir::BoxNmsLimitLayer, qir::GenerateProposalsLayer>()) {
       nodes_[joined].isClosed = true;
     }
-    Raise(joined, order);
+    RaiseOrder(joined, order);
   }
 
-  // The partition that the layer joins, a new one where there is none.
+  // Returns the partition that the layer should join. Makes a new one if there is none for it.
   uint32_t ChoosePartition(uint32_t layer, llvm::ArrayRef<uint32_t> predecessors) {
     const qir::Layer& qirLayer = *graph_.layers[layer];
-    // A step with open shapes is stored as a graph, too, and no such graph refers to others.
+    // If and While layers have partitions of their own: a step whose shapes are known only at run
+    // time is stored together with its graph, and a stored graph can't refer to others.
     Group& group = groups_[{assignment_[layer]->GetKind(), hints_.GetHintGroup(qirLayer),
                             qirLayer.Is<qir::ControlFlowBase>()}];
-    // A partition that stands before a predecessor might have to run before it.
-    int32_t least = 0;
+
+    // A partition with a lower order than a predecessor might have to run before it.
+    int32_t minOrder = 0;
     for (uint32_t predecessor : predecessors) {
-      least = std::max(least, nodes_[predecessor].partition.order);
+      minOrder = std::max(minOrder, nodes_[predecessor].partition.order);
     }
-    if (const auto first = group.orders.Find(least)) {
+
+    // Choose the first partition that is possible, but prefer one that the layer reads from.
+    if (const auto first = group.orders.FindFirst(minOrder)) {
       const uint32_t candidate = group.partitions[*first];
       if (llvm::is_contained(predecessors, candidate)) return candidate;
       for (uint32_t predecessor : llvm::reverse(predecessors)) {
         const Node& node = nodes_[predecessor];
-        if (node.group == &group && GetOrderToJoin(node) >= least) return predecessor;
+        if (node.group == &group && GetOrderToJoin(node) >= minOrder) return predecessor;
       }
       return candidate;
     }
+
     const auto partition = static_cast<uint32_t>(nodes_.size());
     nodes_.push_back({{assignment_[layer], 0}, &group, group.orders.Append(0)});
     group.partitions.push_back(partition);
     return partition;
   }
 
+  // Returns the partition's order, or kClosed or kOpenToAll.
   int32_t GetOrderToJoin(const Node& node) const {
     if (node.isClosed) return kClosed;
+    // Nothing reads from WaitLayers and WakeLayers, so no other partition has to run after them.
     return node.onlySynchronizes && !hints_.empty() ? kOpenToAll : node.partition.order;
   }
 
-  // Lets the partition run later, and its successors as well where they have to. They are taken by
-  // their order so far, so that each is visited once.
-  void Raise(uint32_t partition, int32_t order) {
+  // Raises the partition's order to `order`, and the orders of its successors where they are no
+  // longer higher. Must be called even if `order` is the old one: it also enters in Group::orders
+  // whether the partition has been closed.
+  void RaiseOrder(uint32_t partition, int32_t order) {
+    // The new orders of partitions, by their old order and their index. The lowest old order comes
+    // first: no partition that is still pending precedes it, so each partition is visited once.
     std::map<std::pair<int32_t, uint32_t>, int32_t> pending = {
         {{nodes_[partition].partition.order, partition}, order}};
     while (!pending.empty()) {
@@ -148,35 +177,38 @@ class PartitionBuilder {
       for (uint32_t successor : node.successors) {
         const int32_t current = nodes_[successor].partition.order;
         if (current > raised) continue;
-        int32_t& next = pending[{current, successor}];
-        next = std::max(next, raised + 1);
+        int32_t& newOrder = pending[{current, successor}];
+        newOrder = std::max(newOrder, raised + 1);
       }
     }
   }
 
+  // Returns the partitions by ascending order, which is one in which they can run.
   Partitioning SortPartitions() {
     std::vector<uint32_t> sorted(nodes_.size());
     std::iota(sorted.begin(), sorted.end(), 0);
     std::ranges::stable_sort(sorted, {}, [&](uint32_t i) { return nodes_[i].partition.order; });
 
     Partitioning result;
-    std::vector<uint32_t> places(nodes_.size());
+    std::vector<uint32_t> newPositions(nodes_.size());
     for (uint32_t i : sorted) {
-      places[i] = static_cast<uint32_t>(result.partitions.size());
+      newPositions[i] = static_cast<uint32_t>(result.partitions.size());
       result.partitions.push_back(nodes_[i].partition);
       for (uint32_t successor : nodes_[i].successors) {
         QUIREN_CHECK_LT(nodes_[i].partition.order, nodes_[successor].partition.order);
       }
     }
-    for (uint32_t partition : partitionOf_) result.partitionOf.push_back(places[partition]);
+    for (uint32_t partition : partitionOf_) result.partitionOf.push_back(newPositions[partition]);
     return result;
   }
 
   const PlannerGraphInfo& graph_;
   llvm::ArrayRef<const Target*> assignment_;
   const qir::ExecutionHintMap& hints_;
-  std::vector<uint32_t> partitionOf_;
+  std::vector<uint32_t> partitionOf_;  // for each layer, its partition as an index of nodes_
   std::vector<Node> nodes_;
+
+  // By target, hint group, and whether the layers are If and While layers.
   std::map<std::tuple<TargetId::Kind, uint8_t, bool>, Group> groups_;
 };
 

@@ -7,20 +7,25 @@
 
 namespace quiren::compiler {
 
-// Layers of one target that run in one go.
+// Layers that one target runs in one go.
 struct Partition {
   const Target* target;
-  int32_t order;  // 0 without predecessors, else one more than the last of them
+
+  // 0 if the partition reads nothing from others, else higher than the order of each partition that
+  // it reads from. Partitions of the same order don't depend on each other.
+  int32_t order;
 };
 
 struct Partitioning {
-  std::vector<Partition> partitions;  // in the order in which they can run
-  std::vector<uint32_t> partitionOf;  // for each layer of the graph
+  std::vector<Partition> partitions;  // by ascending order, so they can run one after the other
+  std::vector<uint32_t> partitionOf;  // for each layer of the graph, its position in `partitions`
 };
 
-// Groups the layers into as few partitions as a walk through the graph, level by level, finds: a
-// layer joins a partition of its target where that can't make two partitions wait for each other.
-// With hints, only layers of one hint group come together.
+// Groups the layers into partitions. `assignment` has the target of each layer.
+//
+// Walks through the graph level by level and lets each layer join a partition of its target, unless
+// two partitions could then depend on each other. That gives few partitions, though not always the
+// fewest. If there are hints, all layers of a partition have the same hint group.
 Partitioning BuildPartitions(const PlannerGraphInfo& graph,
                              llvm::ArrayRef<const Target*> assignment,
                              const qir::ExecutionHintMap& hints);

@@ -7,6 +7,7 @@
 namespace quiren::compiler {
 namespace {
 
+// See PlannerGraphInfo::producers.
 std::vector<llvm::SmallVector<uint32_t, 2>> FindProducers(
     llvm::ArrayRef<const qir::Layer*> layers) {
   llvm::DenseMap<const qir::Layer*, uint32_t> positions(layers.size());
@@ -25,23 +26,28 @@ std::vector<llvm::SmallVector<uint32_t, 2>> FindProducers(
   return producers;
 }
 
+// See PlannerGraphInfo::order.
 std::vector<uint32_t> OrderByLevel(llvm::ArrayRef<llvm::SmallVector<uint32_t, 2>> producers) {
   std::vector<llvm::SmallVector<uint32_t, 2>> users(producers.size());
-  std::vector<size_t> missing(producers.size());  // producers that aren't in the order yet
+  std::vector<size_t> missingProducers(producers.size());  // how many aren't in `order` yet
   std::vector<uint32_t> order;
+
+  // The first level: layers without producers.
   for (uint32_t i = 0; i < producers.size(); ++i) {
     for (uint32_t producer : producers[i]) users[producer].push_back(i);
-    missing[i] = producers[i].size();
-    if (missing[i] == 0) order.push_back(i);
+    missingProducers[i] = producers[i].size();
+    if (missingProducers[i] == 0) order.push_back(i);
   }
-  for (size_t level = 0; level < order.size();) {
-    const size_t next = order.size();
-    for (; level < next; ++level) {
-      for (uint32_t user : users[order[level]]) {
-        if (--missing[user] == 0) order.push_back(user);
+
+  // Each round goes through one level, from `i` to `levelEnd`, and appends the next one.
+  for (size_t i = 0; i < order.size();) {
+    const size_t levelEnd = order.size();
+    for (; i < levelEnd; ++i) {
+      for (uint32_t user : users[order[i]]) {
+        if (--missingProducers[user] == 0) order.push_back(user);
       }
     }
-    std::sort(order.begin() + next, order.end());
+    std::sort(order.begin() + levelEnd, order.end());
   }
   return order;
 }

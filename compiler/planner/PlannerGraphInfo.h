@@ -11,29 +11,34 @@
 
 namespace quiren::compiler {
 
+// The targets that can run a layer.
 using Candidates = llvm::SmallVector<const Target*, 6>;
 
-// A graph as the planner works on it. A layer is its position in the graph's list; all tables here
-// are indexed by it.
+// What the planner knows about a graph. It names a layer by its position in the graph's list, which
+// is also the layer's index in all tables here.
 class PlannerGraphInfo {
  public:
   PlannerGraphInfo(const qir::Graph& graph, llvm::ArrayRef<const Target*> targets);
 
   size_t size() const { return layers.size(); }
-  // The targets that can run the layer, in their order, but the QVM last: it is slower than any.
+  // Returns the targets in the order in which the constructor got them, but the QVM last, since it
+  // is the slowest.
   Candidates GetCandidates(uint32_t layer) const;
 
   std::vector<const qir::Layer*> layers;
-  std::vector<llvm::SmallVector<uint32_t, 2>> producers;  // of the operands, ascending, each once
 
-  // Every layer behind its producers: level by level, each level in the order of the graph. A layer
-  // stands one level behind the last of its producers. Layers that wait for each other are missing.
+  // For each layer, those that compute its operands: ascending, without duplicates.
+  std::vector<llvm::SmallVector<uint32_t, 2>> producers;
+
+  // The layers level by level, so that each comes after its producers. A layer's level is one
+  // higher than the highest level of its producers. Within a level, layers are in the order of the
+  // graph. Layers that depend on each other in a circle are missing.
   std::vector<uint32_t> order;
 
  private:
   struct Support {
     const Target* target;
-    std::vector<bool> canRun;  // each layer
+    std::vector<bool> canRun;  // for each layer
   };
   std::vector<Support> support_;
 };

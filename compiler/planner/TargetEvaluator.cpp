@@ -9,7 +9,7 @@ namespace {
 
 using Assignment = std::vector<const Target*>;
 
-// From the most to the least preferred.
+// Kinds of accelerators, from the most to the least preferred.
 enum class DeviceFamily { kZuna, kKipu, kVpu, kEdma, kGpu, kNeon, kTfliteCpu, kImg, kKolvex, kQvm };
 
 DeviceFamily GetDeviceFamily(const Target* target) {
@@ -51,13 +51,15 @@ auto FindTarget(Candidates& candidates, TargetId::Kind kind) {
   return std::ranges::find(candidates, kind, &Target::GetKind);
 }
 
-// Narrows the candidates down to this kind, if it is among them.
+// Removes all other candidates if there is one of this kind.
 void Prefer(Candidates& candidates, TargetId::Kind kind) {
   const auto target = FindTarget(candidates, kind);
   if (target != candidates.end()) candidates = {*target};
 }
 
-// Narrows the candidates of one layer after the other, producers first.
+// Chooses a target for each layer when there are no hints. It visits the layers, producers first.
+// Each visit sorts the layer's candidates or removes some, and the first one that is left is
+// chosen.
 class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
  public:
   explicit PriorityBasedTargetEvaluator(const PlannerGraphInfo& graph)
@@ -77,7 +79,7 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
     RankCandidates(layer);
     if (layer.HasSingleOutput()) ApplyProducerAffinity();
   }
-  // Heavy enough to be worth a change of target.
+  // A convolution takes so long that the best target is worth a copy of its operands.
   void VisitConvolutionBase(const qir::ConvolutionBase& layer) override { RankCandidates(layer); }
   void VisitSliceFamilyBase(const qir::SliceFamilyBase& layer) override {
     RankCandidates(layer);
@@ -87,7 +89,7 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
     if (layer.GetInput(0)->IsInput()) Prefer(candidates_, TargetId::EDMA_3_0);
     VisitLayer(layer);
   }
-  // At the end of a classifier the result goes to the processor anyway.
+  // At the end of a network the CPU computes it, since the caller reads the result there anyway.
   void VisitSoftMaxLayer(const qir::SoftMaxLayer& layer) override {
     if (layer.GetOutput()->HasSingleUse()) {
       const auto* output = layer.GetOutput()->uses.begin()->user->As<qir::OutputLayer>();
@@ -99,15 +101,16 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
  private:
   void RankCandidates(const qir::Layer& layer) {
     std::ranges::stable_sort(candidates_, {}, GetDeviceFamily);
+
+    // The CPU is preferred to the GPU for layers that don't compute floats.
     const auto isFloat = [](const qir::Tensor& result) { return qir::IsFloat(result.shape.type); };
     if (std::ranges::any_of(layer.GetOutputs(), isFloat)) return;
-    // The GPU is at its best with floats.
     const auto gpu = FindTarget(candidates_, TargetId::GPU);
     const auto neon = FindTarget(candidates_, TargetId::NEON);
     if (gpu != candidates_.end() && neon != candidates_.end()) std::swap(*gpu, *neon);
   }
 
-  // Stays with the producers where all of them are on one target.
+  // Keeps the layer on the target of its producers, if all of them are on the same one.
   void ApplyProducerAffinity() {
     const auto& producers = graph_.producers[position_];
     if (producers.empty()) return;
@@ -119,10 +122,11 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
 
   const PlannerGraphInfo& graph_;
   Assignment assignment_;
-  Candidates candidates_;  // of the layer at position_
-  uint32_t position_ = 0;
+  Candidates candidates_;  // for the layer that is visited
+  uint32_t position_ = 0;  // of that layer
 };
 
+// Chooses the target of each layer's hint, or else its first candidate.
 Assignment FollowHints(const PlannerGraphInfo& graph, const qir::ExecutionHintMap& hints) {
   Assignment assignment(graph.size());
   for (uint32_t layer : graph.order) {
@@ -143,7 +147,7 @@ Assignment AssignTargets(const PlannerGraphInfo& graph, const qir::ExecutionHint
   Assignment assignment =
       hints.empty() ? PriorityBasedTargetEvaluator(graph).Evaluate() : FollowHints(graph, hints);
   for (uint32_t i = 0; i < graph.size(); ++i) {
-    // An output is no work of its own.
+    // An OutputLayer computes nothing, so it belongs to the layer whose result it reads.
     if (graph.layers[i]->Is<qir::OutputLayer>()) {
       assignment[i] = graph.producers[i].empty() ? nullptr : assignment[graph.producers[i].front()];
     }

@@ -7,14 +7,20 @@
 
 namespace quiren::compiler {
 
-// Whether layers rather run on the first of two targets, as far as that doesn't depend on them.
+// Whether `target` is preferred to `other` for a layer that both can run. This only compares the
+// kinds of accelerators: AssignTargets has other preferences for some layers.
 bool IsPreferred(const Target& target, const Target& other);
 
-// Chooses a target for every layer. Where there are hints, they decide; a layer without one, or
-// that the hinted target can't run, goes to its first candidate. Where there are none, the kinds of
-// accelerators are ranked, and a layer prefers to stay where its operands come from.
+// Chooses a target for every layer of the graph.
 //
-// Nothing when some layer can't be run by any target.
+// If there are hints, each layer goes to the target of its hint. A layer without a hint, or whose
+// hinted target can't run it, goes to the first of PlannerGraphInfo::GetCandidates.
+//
+// If there are no hints, a convolution goes to the most preferred target that can run it, see
+// IsPreferred. Most other layers stay on the target that computes their operands if it can run
+// them.
+//
+// Returns an empty list if no target can run some layer.
 std::vector<const Target*> AssignTargets(const PlannerGraphInfo& graph,
                                          const qir::ExecutionHintMap& hints);
 
