@@ -8,7 +8,10 @@
 #include "runtime/PreparedGraph.h"
 #include "runtime/Runtime.h"
 
-// How memory gets bound to the inputs and outputs of a frame.
+// The functions of Runtime for inputs and outputs: they bind the caller's memory to those of a
+// frame, tell how they are bound, and set or return their dimensions. Where possible, a device
+// works in the caller's memory. Otherwise it works in a buffer of its own, and the runtime copies
+// the data.
 
 namespace quiren {
 namespace {
@@ -21,57 +24,76 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 // Memory that is to be bound to an input or output.
 struct CallerMemory {
   bool isInput;
-  uint32_t index;  // the low half of a link, where that names the input
+  uint32_t index;  // of the input or output; the low half if the caller passed a whole qir::IOLink
   void* address;
-  uint64_t length;
-  const IoBufferDescriptor* descriptor;
-  bool staysForRun;  // a device may work in it
+  uint64_t length;                       // bytes
+  const IoBufferDescriptor* descriptor;  // nullptr if the memory isn't from a file
+  bool staysForRun;                      // whether the memory is valid until the inference ends
 };
 
-// The objects that carry the input or output. Null, and a line in the log, when there is none.
+// Returns the objects of compiled results that hold the input or output. Returns nullptr, and logs
+// an error, if the graph has no such input or output.
 const std::vector<dla::IOEntry>* FindEntries(const PreparedGraph& graph, bool isInput,
                                              uint32_t index) {
-  const dla::IOMap& map = graph.graph->mIOMap;
+  const dla::IOMap& map = graph.compiled->mIOMap;
   const auto& entries = (isInput ? map.mInputMap : map.mOutputMap).mData;
   if (index < entries.size()) return &entries[index];
   LogError("The network has no {} #{}", isInput ? "input" : "output", index);
   return nullptr;
 }
 
-bool IsAccelerator(const PreparedGraph::Result& result) {
+bool RunsOnAccelerator(const PreparedGraph::Result& result) {
   return dynamic_cast<IonMemoryManager*>(&result.device->GetMemoryManager()) != nullptr;
 }
 
-// Where an accelerator works in a file, caches lose what the host writes there at the same time: it
-// may even lie in the same line. So the host's results follow when all of them are done.
-bool MayWriteEarly(const PreparedGraph& graph, const dla::IOEntry& entry,
-                   const CallerMemory& memory) {
+// Whether a device may write to the caller's memory while others are still running.
+//
+// If the memory is from a file, accelerators may work in the same file. The CPU's caches are then
+// invalidated, which can discard what the CPU has just written there, even next to an accelerator's
+// data. So in a graph that uses accelerators, results on the CPU write to buffers of their own, and
+// the runtime copies these when all results are done.
+bool MayWriteDuringRun(const PreparedGraph& graph, const dla::IOEntry& entry,
+                       const CallerMemory& memory) {
   return memory.isInput || !memory.descriptor ||
-         IsAccelerator(graph.results[entry.mCompiledResultIdx]) ||
-         std::ranges::none_of(graph.results, IsAccelerator);
+         RunsOnAccelerator(graph.results[entry.mCompiledResultIdx]) ||
+         std::ranges::none_of(graph.results, RunsOnAccelerator);
 }
 
-// Whether the object's buffer can be the caller's memory: that has to hold all of it, and nobody
-// else may look for the buffer.
-bool MayLend(const PreparedGraph& graph, const dla::IOEntry& entry, const CallerMemory& memory) {
+// Whether the device can work in the caller's memory instead of the object's buffer.
+bool CanUseCallerMemory(const PreparedGraph& graph, const dla::IOEntry& entry,
+                        const CallerMemory& memory) {
   const dla::MemoryMap& map = graph.results[entry.mCompiledResultIdx].result->mMemoryMap;
   const dla::MemoryObject& object = map.GetObject(entry.mId);
   const dla::BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
-  const auto type = memory.isInput ? dla::BufferType::kInput : dla::BufferType::kOutput;
+
+  // The memory must be valid during the run, aligned, and as large as the buffer, which may not
+  // grow.
   const size_t alignment = std::max<size_t>(qir::GetDataTypeSize(object.objRawDataType), 1);
-  return memory.staysForRun && !object.objGraphDimensions.IsDynamic() &&
-         buffer.bufferType == type && memory.length >= buffer.targetSize &&
-         reinterpret_cast<uintptr_t>(memory.address) % alignment == 0 &&
-         MayWriteEarly(graph, entry, memory) && !graph.transit.Contains(entry.mId) &&
-         !graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
+  const bool isAligned = reinterpret_cast<uintptr_t>(memory.address) % alignment == 0;
+  if (!memory.staysForRun || !isAligned || memory.length < buffer.targetSize ||
+      object.objGraphDimensions.IsDynamic()) {
+    return false;
+  }
+
+  // The buffer must be for this input or output alone. Other results, inputs or outputs that use it
+  // wouldn't find their data in the caller's memory.
+  const auto type = memory.isInput ? dla::BufferType::kInput : dla::BufferType::kOutput;
+  if (buffer.bufferType != type || graph.transit.Contains(entry.mId) ||
+      graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx})) {
+    return false;
+  }
+  return MayWriteDuringRun(graph, entry, memory);
 }
 
-bool Lend(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
-          const dla::IOEntry& entry, const CallerMemory& memory) {
+// Lets the device work in the caller's memory if it can, and otherwise in the buffer's own memory.
+bool ChooseMemory(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
+                  const dla::IOEntry& entry, const CallerMemory& memory) {
   const uint64_t size = buffer.targetSize;
-  if (!MayLend(graph, entry, memory)) {
-    return manager.HintFrontendBuffer(buffer.handle, nullptr, nullptr, size);
+  if (!CanUseCallerMemory(graph, entry, memory)) {
+    return manager.HintFrontendBuffer(buffer.handle, /*address=*/nullptr, /*descriptor=*/nullptr,
+                                      size);
   }
+
   if (!manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor,
                                   memory.descriptor ? sizeof(*memory.descriptor) : size)) {
     return false;
@@ -80,8 +102,10 @@ bool Lend(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord&
   return true;
 }
 
-std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
-                              const CallerMemory& memory) {
+// Binds the memory to one of the objects that hold the input or output. Returns std::nullopt, and
+// logs an error, if that fails.
+std::optional<IOBinding> BindObject(PreparedGraph& graph, const dla::IOEntry& entry,
+                                    const CallerMemory& memory) {
   const auto [result, device] = graph.results[entry.mCompiledResultIdx];
   const dla::MemoryObject& object = result->mMemoryMap.GetObject(entry.mId);
   dla::BufferRecord& buffer = result->mMemoryMap.mBufferMap[object.bufferIdx];
@@ -90,10 +114,12 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
     LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
     return std::nullopt;
   }
-  // What results hand on stays where they find it. That can be on the chip.
+
+  // An object that results also pass to each other must stay in its buffer. The runtime can't copy
+  // it from there if the buffer is on the chip, where only devices can reach it.
   const bool isReachable = graph.transit.Contains(entry.mId)
                                ? manager.GetHostPtr(buffer.handle) != nullptr
-                               : Lend(graph, manager, buffer, entry, memory);
+                               : ChooseMemory(graph, manager, buffer, entry, memory);
   if (!isReachable) {
     LogError("HintFrontendBuffer() failed on {} #{}, buffer addr = {:x} on DMM = {}",
              memory.isInput ? "input" : "output", memory.index,
@@ -108,6 +134,7 @@ std::optional<IOBinding> Bind(PreparedGraph& graph, const dla::IOEntry& entry,
                    device};
 }
 
+// Whether the runtime copies the data because an accelerator doesn't work in the caller's memory.
 bool IsCopied(const IOBinding& binding) {
   auto* const manager = dynamic_cast<IonMemoryManager*>(binding.buffer.memoryManager);
   return manager && !manager->IsION(binding.buffer.handle);
@@ -118,19 +145,21 @@ bool IsCopied(const IOBinding& binding) {
 bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t length,
                                 const IoBufferDescriptor* descriptor, bool immediate) {
   const auto timer = StartTimer("SetInferenceInput", "Set Inference Input");
-  const CallerMemory memory{true,
-                            static_cast<uint32_t>(index),
-                            const_cast<void*>(address),
-                            address ? length : 0,
-                            descriptor,
-                            !immediate};
+  const CallerMemory memory{.isInput = true,
+                            .index = static_cast<uint32_t>(index),
+                            .address = const_cast<void*>(address),
+                            .length = address ? length : 0,
+                            .descriptor = descriptor,
+                            .staysForRun = !immediate};
   Frame* frame = EnsureFrame();
-  const auto* entries = frame ? FindEntries(*frame->graph, true, memory.index) : nullptr;
+  const auto* entries =
+      frame ? FindEntries(*frame->graph, /*isInput=*/true, memory.index) : nullptr;
   if (!entries) return false;
+
   frame->graph->holdsState[memory.index] = immediate;
   for (const dla::IOEntry& entry : *entries) {
     if (entry.IsUnread()) continue;
-    const std::optional<IOBinding> input = Bind(*frame->graph, entry, memory);
+    const std::optional<IOBinding> input = BindObject(*frame->graph, entry, memory);
     if (!input) return false;
     if (immediate) {
       if (!input->PrepareInput(settings_)) return false;
@@ -145,14 +174,19 @@ bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t le
 bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
                                  const IoBufferDescriptor* descriptor) {
   const auto timer = StartTimer("SetInferenceOutput", "Set Inference Output");
-  const CallerMemory memory{
-      false, static_cast<uint32_t>(index), address, address ? length : 0, descriptor, true};
+  const CallerMemory memory{.isInput = false,
+                            .index = static_cast<uint32_t>(index),
+                            .address = address,
+                            .length = address ? length : 0,
+                            .descriptor = descriptor,
+                            .staysForRun = true};
   Frame* frame = EnsureFrame();
-  const auto* entries = frame ? FindEntries(*frame->graph, false, memory.index) : nullptr;
+  const auto* entries =
+      frame ? FindEntries(*frame->graph, /*isInput=*/false, memory.index) : nullptr;
   if (!entries) return false;
   for (const dla::IOEntry& entry : *entries) {
     if (entry.IsUnread()) continue;
-    const std::optional<IOBinding> output = Bind(*frame->graph, entry, memory);
+    const std::optional<IOBinding> output = BindObject(*frame->graph, entry, memory);
     if (!output) return false;
     frame->outputs.push_back(*output);
   }
@@ -160,16 +194,23 @@ bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
 }
 
 bool Runtime::ReadsInput(uint64_t index) const {
-  const auto* entries = prepared_ ? FindEntries(graphs_.front(), true, index) : nullptr;
+  const auto* entries = prepared_ ? FindEntries(graphs_.front(), /*isInput=*/true, index) : nullptr;
   return entries && !std::ranges::all_of(*entries, &dla::IOEntry::IsUnread);
 }
 
 bool Runtime::WorksInPlace(bool isInput, uint64_t index, uint64_t length) const {
   const auto* entries = prepared_ ? FindEntries(graphs_.front(), isInput, index) : nullptr;
-  const CallerMemory memory{isInput, static_cast<uint32_t>(index), nullptr, length, nullptr, true};
-  return entries && std::ranges::all_of(*entries, [&](const dla::IOEntry& entry) {
-           return entry.IsUnread() || MayLend(graphs_.front(), entry, memory);
-         });
+  const CallerMemory memory{.isInput = isInput,
+                            .index = static_cast<uint32_t>(index),
+                            .address = nullptr,
+                            .length = length,
+                            .descriptor = nullptr,
+                            .staysForRun = true};
+  if (!entries) return false;
+  for (const dla::IOEntry& entry : *entries) {
+    if (!entry.IsUnread() && !CanUseCallerMemory(graphs_.front(), entry, memory)) return false;
+  }
+  return true;
 }
 
 bool Runtime::CopiesInputs() const {
@@ -191,21 +232,24 @@ bool Runtime::HoldsState(uint64_t index) const {
 bool Runtime::SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims) {
   const auto timer = StartTimer("SetInferenceInputShape", "Set Inference Input Shape");
   const Frame* frame = EnsureFrame();
-  const auto* entries = frame ? FindEntries(*frame->graph, true, index) : nullptr;
-  return entries && std::ranges::all_of(*entries, [&](const dla::IOEntry& entry) {
-           if (entry.IsUnread()) return true;
-           const auto [result, device] = frame->graph->results[entry.mCompiledResultIdx];
-           // Nobody fits a result to a shape that it doesn't leave open.
-           if (!result->mMemoryMap.GetObject(entry.mId).objGraphDimensions.IsDynamic()) {
-             LogError("Input #{} of the network has a fixed shape", index);
-             return false;
-           }
-           return device->SetObjectRuntimeDims(*result, entry.mId, dims);
-         });
+  const auto* entries = frame ? FindEntries(*frame->graph, /*isInput=*/true, index) : nullptr;
+  if (!entries) return false;
+  for (const dla::IOEntry& entry : *entries) {
+    if (entry.IsUnread()) continue;
+    const auto [result, device] = frame->graph->results[entry.mCompiledResultIdx];
+    // The runtime adapts a result to new dimensions only if its inputs have dynamic shapes.
+    if (!result->mMemoryMap.GetObject(entry.mId).objGraphDimensions.IsDynamic()) {
+      LogError("Input #{} of the network has a fixed shape", index);
+      return false;
+    }
+    if (!device->SetObjectRuntimeDims(*result, entry.mId, dims)) return false;
+  }
+  return true;
 }
 
 const qir::Dimensions* Runtime::GetInferenceOutputShape(uint64_t index) {
-  const auto* entries = prepared_ ? FindEntries(graphs_.front(), false, index) : nullptr;
+  const auto* entries =
+      prepared_ ? FindEntries(graphs_.front(), /*isInput=*/false, index) : nullptr;
   if (!entries || entries->empty() || entries->front().IsUnread()) return nullptr;
   const dla::IOEntry& entry = entries->front();
   const auto [result, device] = graphs_.front().results[entry.mCompiledResultIdx];

@@ -26,9 +26,9 @@ bool AllocateFrom(MemoryManager& manager, dla::BufferRecord& buffer,
 bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& manager,
                                    MemoryManager* shared) {
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-    const bool bound = buffer.bufferType == dla::BufferType::kInput ||
-                       buffer.bufferType == dla::BufferType::kOutput;
-    if (bound || buffer.HoldsStaticData()) continue;
+    const bool isBoundLater = buffer.bufferType == dla::BufferType::kInput ||
+                              buffer.bufferType == dla::BufferType::kOutput;
+    if (isBoundLater || buffer.HoldsStaticData()) continue;
     if (!AllocateFrom(manager, buffer, &result)) return false;
   }
   return AllocateStaticBuffers(result.mMemoryMap, manager, shared);
@@ -47,12 +47,13 @@ bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryMa
 bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
                                   MemoryManager& manager) {
   if (!AllocateStaticBuffers(map, manager)) return false;
+
   struct Constant {
     const dla::ObjectDecl* object;
     uint8_t* memory;
   };
   std::vector<Constant> constants;
-  std::vector<uint64_t> bytes;
+  std::vector<uint64_t> bytes;  // the size of each constant, for ParallelFor
   for (const auto& [id, object] : objects) {
     if (!object.fill) continue;
     constants.push_back({&object, manager.GetHostPtr(map.GetBufferOfObject(id).handle)});
@@ -67,7 +68,8 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
 bool FitOpenObjects(
     dla::CompiledResult& result, MemoryManager& manager,
     llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize) {
-  std::map<uint64_t, uint64_t> sizes;  // by buffer
+  // Find out how many bytes each buffer needs.
+  std::map<uint64_t, uint64_t> sizes;  // by the buffer's position
   for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
     const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
     if (buffer.HoldsStaticData() || !object.objGraphDimensions.IsDynamic()) continue;
@@ -80,6 +82,8 @@ bool FitOpenObjects(
     uint64_t& needed = sizes[object.bufferIdx];
     needed = std::max(needed, llvm::SaturatingAdd(object.offsetInBuffer, *size));
   }
+
+  // Enlarge the buffers that are too small.
   for (const auto& [index, size] : sizes) {
     dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[index];
     if (size <= buffer.targetSize) continue;

@@ -13,12 +13,13 @@
 namespace quiren {
 namespace {
 
-// A buffer may be the caller's memory, which may be read-only or in use by other devices.
+// Copies nothing if the device already works in the caller's memory. That memory may be read-only,
+// or other devices may be using it, so even writing the same bytes could fail.
 void CopyUnlessSame(void* destination, const void* source, uint64_t size) {
   if (destination != source && size > 0) std::memmove(destination, source, size);
 }
 
-// What the buffer holds now, where the shape is open, too.
+// Returns the current size of the buffer in bytes. A buffer with a dynamic shape can have grown.
 uint64_t GetCapacity(const DeviceBufferRef& buffer) {
   if (buffer.size != DeviceBufferRef::kDynamicSize) return buffer.size;
   return buffer.compiledResult->mMemoryMap.GetBufferOfObject(buffer.objId).targetSize;
@@ -56,7 +57,7 @@ std::span<uint8_t> Device::GetCode(const dla::CompiledResult& result, size_t i) 
 bool Device::SyncBuffers(const dla::CompiledResult& result, dla::BufferType type) const {
   MemoryManager& manager = GetMemoryManager();
   return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
-    // On the chip there is nothing for the host to see.
+    // The host doesn't use buffers on the chip, which have no address in its memory.
     if (buffer.bufferType != type || !manager.GetHostPtr(buffer.handle)) return true;
     return type == dla::BufferType::kInput ? manager.SyncBuffer(buffer.handle)
                                            : manager.InvalidateBuffer(buffer.handle);
@@ -86,11 +87,11 @@ bool Device::CopyFromDevice(void* destination, uint64_t length, const DeviceBuff
 }
 
 bool Device::FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
-                              bool after) {
+                              bool afterInputs) {
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
     if (!dla::IsTransitLink(link)) continue;
     for (const dla::IOEntry& entry : entries) {
-      if (!transit.Bring(result, entry.mId, after)) return false;
+      if (!transit.Bring(result, entry.mId, afterInputs)) return false;
     }
   }
   return true;

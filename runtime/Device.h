@@ -31,55 +31,68 @@ struct SectionRecord;
 struct SubgraphQoSInfo;
 class TransitRecord;
 
-// An object of a compiled result, in its buffer on the device.
+// Refers to an object of a compiled result, such as a tensor, and to the buffer that holds it.
 struct DeviceBufferRef {
   static constexpr uint64_t kDynamicSize = 0xFFFFFFFF;
 
   MemoryManager* memoryManager;
   dla::CompiledResult* compiledResult;
-  uint64_t handle;
+  uint64_t handle;  // of the buffer in `memoryManager`
   uint64_t objId;
-  uint64_t size;  // of the buffer; kDynamicSize for an object whose shape the graph leaves open
+  uint64_t size;  // of the buffer in bytes, or kDynamicSize if the object has a dynamic shape
 };
 
 DeviceBufferRef MakeBufferRef(MemoryManager& manager, dla::CompiledResult& result, uint64_t objId);
 
-// Runs the compiled results of one target kind. The runtime reaches an accelerator only through
-// these operations; a bool says whether one succeeded. A runtime has one device a kind, and hands
-// it one result at a time, but prepares the inputs of the next result on another thread meanwhile.
+// Runs compiled results, the compiled parts of a network, on one kind of accelerator. To support an
+// accelerator, derive from this class and register the new class in DeviceFactory.h.
+//
+// A runtime has at most one device for each target kind. It calls a device's Execute for one result
+// at a time. But while a device runs an If or While layer, it may be called again, on the same
+// thread, for the graphs of this layer. Another thread may already prepare the inputs of the next
+// result, for instance by CopyToDevice.
+//
+// Functions that return a bool return false when they fail, unless they say otherwise.
 class Device {
  public:
-  // With a HostDeviceMemoryManager of its own.
+  // Creates a device with a HostDeviceMemoryManager of its own.
   explicit Device(const RuntimeSettings* settings);
   Device(const RuntimeSettings* settings, std::unique_ptr<MemoryManager> memoryManager);
-  // On an engine that the runtime keeps for several devices.
+  // Creates a device that shares its memory manager with others. See Runtime::AddEngine.
   Device(const RuntimeSettings* settings, MemoryManager& engine);
   virtual ~Device();
   Device(const Device&) = delete;
   Device& operator=(const Device&) = delete;
 
-  // Asked right after construction. A network for a device that isn't can't be compiled or loaded.
+  // Whether the device can be used. The runtime asks this once, right after construction. Networks
+  // that need an invalid device can't be compiled or loaded.
   virtual bool IsValid() const { return true; }
 
-  // Where the buffers of its compiled results come from.
+  // Returns the manager that allocates the buffers of this device's results.
   virtual MemoryManager& GetMemoryManager() const { return *memoryManager_; }
 
-  // Once for each result, when all its buffers and constants are in place.
+  // Called once for each result when a network is loaded, after the result's constants and code
+  // have been copied to their buffers.
   virtual bool PreprocessCompiledResult(dla::CompiledResult& /*result*/) { return true; }
 
-  // Writes the addresses of buffers that moved into the result's code. Before every inference.
+  // Called before every run of the result's graph. Writes the addresses of buffers that may have
+  // moved since the last run into the result's code.
   virtual void MapDeviceMemory(dla::CompiledResult& result);
 
-  // What keeps the device from running the result, if anything does.
+  // Returns why the device can't run the result, or std::nullopt if it can.
   virtual std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) = 0;
 
+  // Runs the result. `qos` says how fast that should be, and takes the times that the device
+  // measures. It can be nullptr.
   virtual bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                        SubgraphQoSInfo* qos) = 0;
 
-  // Plain copies, never past the buffer: the compiler has put conversions into the network.
+  // These copy `length` bytes, or as many as the buffer has if that is less. They needn't convert
+  // anything: where the device needs another layout than the caller, the compiler has inserted
+  // layers that convert the data.
   virtual bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length);
   virtual bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer);
-  // The same, timed.
+  // These do the same, and the profiler times them.
   bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length) {
     const auto timer = TimeCopy(/*isInput=*/true);
     return CopyToDevice(buffer, source, length);
@@ -89,52 +102,61 @@ class Device {
     return CopyFromDevice(destination, length, buffer);
   }
 
-  // Brings in what earlier results left for this one: their shapes before FitDynamicShape, or
-  // (`after`) their data once the caller's inputs are prepared.
+  // Fetches the objects that earlier results have made for this one; see Transit.h. It is called
+  // before Execute when the caller's inputs are prepared, with `afterInputs` as true, and then
+  // moves the data. For a result with dynamic shapes, it is also called before FitDynamicShape,
+  // with `afterInputs` as false, and then passes on only the shapes.
   virtual bool FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
-                                bool after);
+                                bool afterInputs);
 
-  // The whole network is in place. False when it can't run after all.
+  // Called when all results of a network are loaded. Returns false if it can't run after all.
   virtual bool FinishLoading() { return true; }
 
   virtual util::StaticString GetTypeName() const = 0;
 
-  // Adapts the result to the dimensions that its inputs now have. Buffer records tell the size of
-  // buffers that had to grow.
+  // Adapts a result with dynamic shapes to the dimensions that its inputs have in this inference.
+  // For buffers that have to grow, this also updates `targetSize` in the result's buffer records.
   virtual bool FitDynamicShape(dla::CompiledResult& /*result*/) { return false; }
 
-  // A device that supports it answers Execute before the work is done, when the options have a
-  // fence record. It is then given the outputs that it has to fetch at the end.
+  // Whether Execute can return before the work is done. It should do so when its options contain a
+  // fence record. The runtime then passes the network's outputs to ExecuteFenced, and the device
+  // copies them to the caller's memory at the end of its work.
   virtual bool SupportsFencedExecution() const { return false; }
   virtual void ExecuteFenced(std::vector<IOBinding> outputs);
 
-  // The target kinds of the result's sub-commands, where it has any.
+  // Returns the target kinds of the result's sub-commands, or std::nullopt if it has none. A device
+  // that runs several results as one has a sub-command for each of them.
   virtual std::optional<std::vector<uint8_t>> GetSubCommandKinds(
       const dla::CompiledResult& /*result*/) const {
     return std::nullopt;
   }
 
-  // The dimensions of an object in the current inference.
+  // Set and return the dimensions of an object in the current inference.
   virtual bool SetObjectRuntimeDims(dla::CompiledResult& result, uint64_t objId,
                                     const qir::Dimensions& dims);
   virtual const qir::Dimensions& GetObjectRuntimeDims(const dla::CompiledResult& result,
                                                       uint64_t objId) const;
 
-  // Null when the sections can't be read.
+  // Reads the data that the device's backend has stored with a result. Returns nullptr if it can't
+  // be read.
   virtual std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections);
 
-  // What an accelerator's counters say about the last run of the result, under a name for that run.
+  // Logs what the accelerator's performance counters measured in the last run of the result. `name`
+  // is the name of that run in the report.
   virtual void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name);
 
  protected:
-  // For the profiler's report on the device, where it has one.
+  // Starts the profiler's timer for copies to the device (`isInput`) or from it. By default there
+  // is none.
   virtual util::ScopedTimer TimeCopy(bool /*isInput*/) const { return {}; }
   const RuntimeSettings& GetSettings() const { return *settings_; }
-  // A code object of the result, in its buffer; empty before that has memory.
+  // Returns the buffer with the code object number `i` of the result, or an empty span if the
+  // buffer has no memory yet.
   std::span<uint8_t> GetCode(const dla::CompiledResult& result, size_t i = 0) const;
-  // Shows the accelerator what the host wrote into the result's inputs, or the host what is in its
-  // outputs now. False when that fails.
+  // With BufferType::kInput, makes what the host wrote into the result's inputs visible to the
+  // accelerator. With kOutput, makes what the accelerator wrote into its outputs visible to the
+  // host.
   bool SyncBuffers(const dla::CompiledResult& result, dla::BufferType type) const;
 
  private:

@@ -5,7 +5,7 @@
 namespace quiren {
 namespace {
 
-std::map<uint8_t, DeviceFactory>& Factories() {
+std::map<uint8_t, DeviceFactory>& GetFactories() {
   static std::map<uint8_t, DeviceFactory> factories;
   return factories;
 }
@@ -13,12 +13,12 @@ std::map<uint8_t, DeviceFactory>& Factories() {
 }  // namespace
 
 void RegisterDeviceFactory(uint8_t kind, DeviceFactory factory) {
-  Factories()[kind] = std::move(factory);
+  GetFactories()[kind] = std::move(factory);
 }
 
 const DeviceFactory* FindDeviceFactory(uint8_t kind) {
-  const auto factory = Factories().find(kind);
-  return factory == Factories().end() ? nullptr : &factory->second;
+  const auto factory = GetFactories().find(kind);
+  return factory == GetFactories().end() ? nullptr : &factory->second;
 }
 
 }  // namespace quiren

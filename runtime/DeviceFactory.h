@@ -9,15 +9,16 @@ namespace quiren {
 class Device;
 class Runtime;
 
-// Null when there is no such device after all. It may ask the runtime for the devices and engines
-// that the new device builds on.
+// Creates a device, or returns nullptr if this phone can't use it, for instance because the
+// accelerators' driver system is missing. A factory may ask the runtime for other devices and
+// engines that the new device uses.
 using DeviceFactory = std::function<std::unique_ptr<Device>(Runtime&)>;
 
-// Says how a runtime makes its device for a target kind. The last factory of a kind holds. To be
-// called before the first runtime exists.
+// Sets how runtimes create their device for a target kind. This replaces an earlier factory for the
+// same kind. Call it before the first runtime is created.
 void RegisterDeviceFactory(uint8_t kind, DeviceFactory factory);
 
-// Null when the kind has none.
+// Returns nullptr if no factory is registered for `kind`.
 const DeviceFactory* FindDeviceFactory(uint8_t kind);
 
 }  // namespace quiren

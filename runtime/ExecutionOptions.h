@@ -6,10 +6,11 @@
 
 namespace quiren {
 
-// So many graphs may run within each other: each takes a piece of the caller's stack.
+// How deeply graphs may be nested, that is how many If and While layers may run within each other.
+// Each level takes a piece of the caller's stack.
 inline constexpr uint32_t kMaxNestedGraphs = 200;
 
-// What went wrong in an inference, as bits of its status word.
+// The bits of an inference's status word, which tells what went wrong.
 enum ExecutionStatus : uint32_t {
   kStatusTimeout = 1 << 0,
   kStatusFailed = 1 << 1,
@@ -17,25 +18,27 @@ enum ExecutionStatus : uint32_t {
   kStatusOutputTooSmall = 1 << 3,
 };
 
-// An inference that answers before it is done. The device fills in all but the input fence.
+// Describes an inference whose call returns before the work is done. It begins and ends with a
+// fence, a file descriptor that signals. The device sets all fields except `inputFd`.
 struct FenceRecord {
-  int64_t inputFd = -1;
-  int32_t outputFd = 0;                    // signals when the work is done
-  std::function<void(FenceRecord&)> wait;  // blocks until then, fetches the outputs, sets `status`
-  uint32_t status = 0;
+  int64_t inputFd = -1;  // the device begins when this fence signals, or at once if it is -1
+  int32_t outputFd = 0;  // signals when the work is done
+  // Blocks until the work is done, copies the outputs to the caller's memory and sets `status`.
+  std::function<void(FenceRecord&)> wait;
+  uint32_t status = 0;  // bits of ExecutionStatus
 };
 
-// Handed to the devices with each compiled result.
+// The options of an inference that its devices need.
 struct ExecutionOptions {
-  // Devices of several kinds may report at once.
+  // Adds `bit` to the status word. Several devices may call this at the same time.
   void Report(ExecutionStatus bit) const {
     if (status) std::atomic_ref(*status).fetch_or(bit);
   }
 
-  uint32_t timeoutMs = 0;      // of the inference; 0 is no limit
-  uint32_t loopTimeoutMs = 0;  // of each loop in it; 0 is no limit
-  uint32_t* status = nullptr;
-  FenceRecord* fence = nullptr;
+  uint32_t timeoutMs = 0;        // for the whole inference; 0 means no limit
+  uint32_t loopTimeoutMs = 0;    // for each While layer in it; 0 means no limit
+  uint32_t* status = nullptr;    // bits of ExecutionStatus
+  FenceRecord* fence = nullptr;  // nullptr if the call returns only when the work is done
 };
 
 }  // namespace quiren

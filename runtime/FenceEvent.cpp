@@ -7,9 +7,12 @@
 namespace quiren {
 
 FenceState AwaitFence(int fence) {
-  pollfd request = {fence, POLLIN, 0};
+  constexpr int kNoTimeout = -1;
+  pollfd request = {.fd = fence, .events = POLLIN, .revents = 0};
   int ready = 0;
-  while (fence >= 0 && (ready = poll(&request, 1, -1)) < 0 && (errno == EINTR || errno == EAGAIN)) {
+  // poll can return early, for instance because of a signal to this process.
+  while (fence >= 0 && (ready = poll(&request, /*nfds=*/1, kNoTimeout)) < 0 &&
+         (errno == EINTR || errno == EAGAIN)) {
   }
   if (ready <= 0 || request.revents & POLLNVAL) return FenceState::kNone;
   return request.revents & POLLERR ? FenceState::kFailed : FenceState::kSignalled;

@@ -10,11 +10,12 @@ namespace quiren {
 
 enum class FenceState { kSignalled = 1, kFailed = 2, kNone = 3 };
 
-// Blocks until the fence signals, or is found not to be one.
+// Blocks until the fence, a file descriptor, signals. Returns kFailed if it signals an error, and
+// kNone at once if `fence` is no open file descriptor.
 FenceState AwaitFence(int fence);
 
-// An inference that goes on after its call has answered. Keeps the record that the device works
-// with, and waits for the device before that goes.
+// An inference that continues after its call has returned. The device uses `record` until the work
+// is done, so the destructor waits for that.
 class FenceEvent {
  public:
   explicit FenceEvent(int inputFd) { record.inputFd = inputFd; }
@@ -22,13 +23,14 @@ class FenceEvent {
   FenceEvent(const FenceEvent&) = delete;
   FenceEvent& operator=(const FenceEvent&) = delete;
 
-  // Returns when the outputs are written, with the status word of the inference. May be called from
-  // any thread, and again.
+  // Blocks until the outputs are written, and returns the status word of the inference: bits of
+  // ExecutionStatus. Any thread may call this, any number of times.
   uint32_t Wait() {
     std::call_once(isDone_, [this] {
       try {
         if (record.wait) record.wait(record);
-      } catch (const std::exception&) {  // the device is done, but maybe not all that follows it
+      } catch (const std::exception&) {
+        // The device has finished, but maybe not all outputs were copied to the caller's memory.
         record.status |= kStatusFailed;
       }
       record.wait = nullptr;
@@ -38,7 +40,7 @@ class FenceEvent {
   }
 
   FenceRecord record;
-  std::shared_ptr<void> memory;  // the caller's, mapped until the device is done
+  std::shared_ptr<void> memory;  // keeps the caller's memory mapped until the device is done
 
  private:
   std::once_flag isDone_;

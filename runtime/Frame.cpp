@@ -10,6 +10,8 @@ namespace quiren {
 
 namespace {
 
+// Returns the highest number if the size doesn't fit into 64 bits, so that no memory is large
+// enough.
 uint64_t GetByteSize(const qir::BasicShape& type) {
   return type.GetByteSize64().value_or(std::numeric_limits<uint64_t>::max());
 }
@@ -58,6 +60,7 @@ bool IOBinding::HasRoomForOutput() const {
 }
 
 bool IOBinding::FetchOutput(const RuntimeSettings& settings) const {
+  // Without conversion, the caller gets the output as the device has it, with padding.
   return settings.suppressOutputConversion
              ? device->CopyFromDevice(callerAddress, std::min(callerLength, GetPaddedSize()),
                                       buffer)

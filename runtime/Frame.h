@@ -12,44 +12,52 @@ namespace quiren {
 
 struct PreparedGraph;
 
-// Caller memory that an object of a compiled result comes from or goes to.
+// An input or output of a graph for one run: the memory that the caller has bound to it, and the
+// object of a compiled result that holds it on the device.
 struct IOBinding {
-  // Nothing is known of its size before the run.
+  // Whether the object has a dynamic shape, so that its size may be unknown before the run.
   bool IsDynamic() const { return buffer.size == DeviceBufferRef::kDynamicSize; }
 
-  // Whether the caller gave as much as the object needs. Leaves a line in the log otherwise.
+  // Whether the caller's memory is large enough for the input. Logs an error if it isn't.
   bool HasWholeInput(const RuntimeSettings& settings) const;
+  // Copies the input from the caller's memory to the device.
   bool PrepareInput(const RuntimeSettings& settings) const;
 
-  // As HasWholeInput.
+  // Whether the caller's memory is large enough for the output. Logs an error if it isn't.
   bool HasRoomForOutput() const;
+  // Copies the output from the device to the caller's memory.
   bool FetchOutput(const RuntimeSettings& settings) const;
 
-  // Bytes of the object in the caller's layout and in the device's, as the shapes of this inference
-  // have it.
+  // Return how many bytes the object takes in this inference: in the caller's layout, and in the
+  // device's, which may have padding.
   uint64_t GetSize() const;
   uint64_t GetPaddedSize() const;
 
-  uint32_t index;  // of the graph's inputs or outputs
+  uint32_t index;  // the position among the graph's inputs or outputs
   qir::BasicShape graphType;
   void* callerAddress;
-  uint64_t callerLength;
+  uint64_t callerLength;  // bytes
   DeviceBufferRef buffer;
   Device* device;
 
  private:
-  bool IsRaw() const;
+  bool IsRaw() const;  // whether the object is a piece of memory without a shape
+  // Returns how many bytes are copied from the caller's memory.
   uint64_t GetInputSize(const RuntimeSettings& settings) const;
 };
 
-// One run of a graph. Frames are used again, so that a run needn't allocate.
+// One run of a graph, with what is bound to its inputs and outputs. The graph of an If or While
+// layer runs in a frame of its own, on top of the frame of the graph with that layer. The runtime
+// uses frames again, so that later runs needn't allocate memory.
 struct Frame {
   PreparedGraph* graph = nullptr;
-  std::vector<std::vector<IOBinding>> inputs;  // for each result
+  std::vector<std::vector<IOBinding>> inputs;  // for each compiled result, the inputs it reads
   std::vector<IOBinding> outputs;
-  std::vector<std::vector<uint8_t>> updates;  // what inputs are from the next run on; mostly empty
+  // For each input of the graph, its value from the next run on; see Runtime::UpdateInput. Empty
+  // for an input that isn't updated.
+  std::vector<std::vector<uint8_t>> updates;
   ExecutionOptions options;
-  SubgraphQoSInfo qos;  // for the results of graphs that have no entries of their own
+  SubgraphQoSInfo qos;  // used for graphs of If and While layers, which QoSInfo doesn't describe
 };
 
 }  // namespace quiren

@@ -8,14 +8,15 @@ struct CompiledGraph;
 
 namespace quiren {
 
-// Changes which results a graph has, once all of them are on their devices and know how objects
-// pass between them. The lists of the graph's inputs and outputs stay, but for the positions of the
-// results in them.
+// Replaces compiled results of a graph by others, for instance several results by one that a driver
+// runs as a whole. Passes run when all results are loaded onto their devices and the transits
+// between them (see Transit.h) are known. In the graph's lists of inputs and outputs, a pass may
+// change only which result an entry refers to.
 class GraphPass {
  public:
   virtual ~GraphPass() = default;
   virtual std::string_view GetName() const = 0;
-  // False, and the reason in the log, when the graph can't run.
+  // Returns false, and logs the reason, if the graph can't run.
   virtual bool Run(dla::CompiledGraph& graph) = 0;
 };
 

@@ -17,6 +17,7 @@ HostDeviceMemoryManager::Buffer& HostDeviceMemoryManager::GetBuffer(uint64_t han
 
 uint64_t HostDeviceMemoryManager::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
                                            const dla::CompiledResult*) {
+  // Static buffers get their memory later, in FinalizeAllocation.
   const bool isStatic = type == dla::BufferType::kStatic;
   HostMemory memory = isStatic ? nullptr : MakeHostMemory(size);
   if (!memory && !isStatic) return dla::kNoHandle;
@@ -27,10 +28,11 @@ uint64_t HostDeviceMemoryManager::Allocate(uint64_t size, dla::BufferType type, 
 }
 
 bool HostDeviceMemoryManager::FinalizeAllocation() {
-  constexpr uint64_t kAlignment = alignof(std::max_align_t);  // the heap's
+  constexpr uint64_t kAlignment = alignof(std::max_align_t);  // as memory from the heap has it
   std::lock_guard lock(mutex_);
   const std::vector<uint64_t> handles = std::exchange(pendingStatic_, {});
   if (handles.empty()) return true;
+
   uint64_t total = 0;
   for (const uint64_t handle : handles) {
     total = llvm::SaturatingAdd(total, llvm::SaturatingAdd(GetBuffer(handle).size, kAlignment));
@@ -40,6 +42,8 @@ bool HostDeviceMemoryManager::FinalizeAllocation() {
     LogError("Fail to allocate {} bytes for constants", total);
     return false;
   }
+
+  // Each buffer's pointer shares the ownership of the whole block.
   for (const uint64_t handle : handles) {
     Buffer& buffer = GetBuffer(handle);
     buffer.memory = next;

@@ -10,10 +10,11 @@
 
 namespace quiren {
 
-// Buffers in the memory of this process, for devices that work there. What code refers to is the
-// address that a buffer has now: its own memory, or the caller's.
+// Manages buffers in the memory of this process, for devices that work there, such as the CPU. A
+// buffer uses either its own memory or the caller's; see HintFrontendBuffer.
 //
-// Stands concurrent use: the caller's thread prepares one result while a worker runs another.
+// All functions are thread-safe, since the caller's thread prepares one result while a worker runs
+// another.
 class HostDeviceMemoryManager : public MemoryManager {
  public:
   explicit HostDeviceMemoryManager(
@@ -24,7 +25,7 @@ class HostDeviceMemoryManager : public MemoryManager {
   using MemoryManager::Allocate;
   uint64_t Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                     const dla::CompiledResult* owner) override;
-  // Gives static buffers their memory, all of them in one block.
+  // Allocates one block of memory for all static buffers that don't have any yet.
   bool FinalizeAllocation() override;
   bool HintFrontendBuffer(uint64_t handle, void* address, const IoBufferDescriptor* descriptor,
                           uint64_t size) override;
@@ -36,21 +37,22 @@ class HostDeviceMemoryManager : public MemoryManager {
  private:
   struct Buffer {
     std::shared_ptr<uint8_t[]> memory;
-    uint64_t size;
-    uint8_t* callerMemory = nullptr;
+    uint64_t size;                    // bytes
+    uint8_t* callerMemory = nullptr;  // used instead of `memory` unless it is nullptr
   };
 
-  // To be called under the lock.
+  // The caller must hold `mutex_`.
   Buffer& GetBuffer(uint64_t handle);
 
-  std::mutex mutex_;
-  std::vector<Buffer> buffers_;          // a handle is a position, counted from 1
-  std::vector<uint64_t> pendingStatic_;  // whose memory comes with the next block
+  std::mutex mutex_;                     // protects the members below
+  std::vector<Buffer> buffers_;          // handle 1 is the first one
+  std::vector<uint64_t> pendingStatic_;  // handles of static buffers without memory
 };
 
 namespace platforms {
 
-// The same, under the name by which the devices of GPU, IMG and NEON know it.
+// The manager of the devices GPU, IMG and NEON. Each of them gives it a `typeName` of its own, for
+// log lines.
 class HostBufferMemoryManager : public HostDeviceMemoryManager {
  public:
   explicit HostBufferMemoryManager(

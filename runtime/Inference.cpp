@@ -1,6 +1,7 @@
 #include <llvm/ADT/ScopeExit.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "common/Log.h"
 #include "common/Profiler.h"
@@ -10,18 +11,18 @@
 #include "runtime/PreparedGraph.h"
 #include "runtime/Runtime.h"
 
-// How a frame runs.
+// The functions of Runtime that run a frame, which is one run of a graph.
 
 namespace quiren {
 namespace {
 
 using util::Profiler;
 
-// A device whose boost value is this one leaves its sub-commands as they are.
+// This boost value of a device means that its sub-commands keep theirs.
 constexpr uint8_t kKeepBoostValue = 101;
 
-// Sub-commands start out with what is asked of their device.
-void RefreshSubCommands(QoSInfo& qos) {
+// Asks of each sub-command what the caller asks of its device.
+void PassQoSToSubCommands(QoSInfo& qos) {
   for (SubgraphQoSInfo& subgraph : qos.subgraphs) {
     for (SubCmdQoSInfo& command : subgraph.subCommands) {
       const DeviceQoSInfo* device = qos.GetDeviceQoS(command.kind);
@@ -33,6 +34,7 @@ void RefreshSubCommands(QoSInfo& qos) {
         command.bandwidth = device->bandwidth;
         command.executionTime = 0;
       }
+      // The device's suggested time is divided in proportion to the sub-commands' times.
       if (device->executionTime != 0 && device->suggestedTime != 0) {
         command.suggestedTime =
             command.executionTime * device->suggestedTime / device->executionTime;
@@ -41,6 +43,9 @@ void RefreshSubCommands(QoSInfo& qos) {
   }
 }
 
+// Updates the addresses of buffers in the code of all results. Before the first run, this also
+// allocates the buffers that have no memory yet, such as those of outputs that the caller hasn't
+// bound.
 bool MapFrameDeviceMemory(PreparedGraph& graph) {
   for (const auto [result, device] : graph.results) {
     if (!graph.hasAllBuffers) {
@@ -61,7 +66,7 @@ Frame* Runtime::EnsureFrame() {
     LogError("The runtime has no network that is prepared");
     return nullptr;
   }
-  if (frameCount_ == 0) PushFrame(0, {});
+  if (frameCount_ == 0) PushFrame(/*graph=*/0, {});
   return frames_[frameCount_ - 1].get();
 }
 
@@ -71,8 +76,9 @@ void Runtime::PushFrame(size_t graph, const ExecutionOptions& options) {
   Frame& frame = *frames_[frameCount_++];
   frame.graph = &graphs_[graph];
   frame.options = options;
+  // The frame may have run another graph. Lists that this graph doesn't need keep their memory.
   frame.inputs.resize(std::max(frame.inputs.size(), frame.graph->results.size()));
-  frame.updates.resize(frame.graph->graph->mIOMap.mInputMap.mData.size());
+  frame.updates.resize(frame.graph->compiled->mIOMap.mInputMap.mData.size());
 }
 
 void Runtime::PopFrame() {
@@ -81,7 +87,7 @@ void Runtime::PopFrame() {
   for (auto& inputs : frame.inputs) inputs.clear();
   frame.outputs.clear();
   for (auto& value : frame.updates) value.clear();
-  // Loans for a run that never came end with the next one.
+  // If the frame hasn't run, its buffers return to their own memory when the graph runs next.
   for (PreparedGraph::Loan& loan : frame.graph->loans) loan.isCurrent = false;
 }
 
@@ -91,6 +97,7 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
   Frame* frame = EnsureFrame();
   if (!frame) return false;
   frame->options = {timeoutMs, loopTimeoutMs, status, fence};
+
   deadline_.reset();
   if (timeoutMs != 0) deadline_ = Clock::now() + std::chrono::milliseconds(timeoutMs);
 
@@ -98,8 +105,9 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
   ++inferenceCount_;
   const auto timer = Profiler::StartTimer(
       {"Inference", "Inference", "Runtime Status (LEVEL 1)", /*per_inference=*/true});
-  const auto end = llvm::make_scope_exit([this] {
-    while (frameCount_ > 0) PopFrame();  // an exception may leave those of other graphs
+  const auto endBindings = llvm::make_scope_exit([this] {
+    // After an exception, this also ends the frames of If and While layers that were running.
+    while (frameCount_ > 0) PopFrame();
     Profiler::graph_index = -1;
   });
   return RunFrame();
@@ -107,22 +115,25 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
 
 bool Runtime::RunFrame() {
   Frame& frame = *frames_[frameCount_ - 1];
-  const bool fits = std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
+  // The size of a dynamic output is checked after the run; see FetchOutputs.
+  const bool haveRoom = std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
     return output.IsDynamic() || output.HasRoomForOutput();
   });
-  if (!fits) {
+  if (!haveRoom) {
     frame.options.Report(kStatusOutputTooSmall);
     return false;
   }
+
   frame.graph->EndOldLoans();
   if (!MapFrameDeviceMemory(*frame.graph)) return false;
-  if (frameCount_ == 1) RefreshSubCommands(qos_);
+  if (frameCount_ == 1) PassQoSToSubCommands(qos_);
   return RunCompiledResults(frame) && FetchOutputs(frame) && ApplyUpdates(frame);
 }
 
 bool Runtime::UpdateInput(uint64_t index, const void* value, uint64_t length) {
   auto& updates = frames_[frameCount_ - 1]->updates;
-  const auto input = static_cast<uint32_t>(index);  // of a link, the low half names the input
+  // Devices may pass a whole link (see qir::IOLink), whose low half is the input's index.
+  const auto input = static_cast<uint32_t>(index);
   if (input >= updates.size()) {
     LogError("The network has no input #{}", input);
     return false;
@@ -135,8 +146,8 @@ bool Runtime::UpdateInput(uint64_t index, const void* value, uint64_t length) {
 bool Runtime::ApplyUpdates(const Frame& frame) {
   for (size_t i = 0; i < frame.updates.size(); ++i) {
     const std::vector<uint8_t>& value = frame.updates[i];
-    if (!value.empty() &&
-        !SetInferenceInput(i, value.data(), value.size(), nullptr, /*immediate=*/true)) {
+    if (!value.empty() && !SetInferenceInput(i, value.data(), value.size(), /*descriptor=*/nullptr,
+                                             /*immediate=*/true)) {
       return false;
     }
   }
@@ -144,6 +155,7 @@ bool Runtime::ApplyUpdates(const Frame& frame) {
 }
 
 bool Runtime::FetchOutputs(Frame& frame) {
+  // With a fence, the device may still be at work. It copies the outputs itself when it is done.
   if (frame.options.fence) {
     if (frame.outputs.empty()) return true;
     frame.graph->results.front().device->ExecuteFenced(std::move(frame.outputs));
@@ -168,9 +180,9 @@ bool Runtime::RunCompiledResults(Frame& frame) {
 }
 
 bool Runtime::StartWorkers() {
-  const bool needed =
-      settings_.parallel && graphs_.size() == 1 && graphs_.front().works.HasParallelWorks();
-  return !needed || workers_.IsRunning() || workers_.Start(graphs_.front());
+  const bool areNeeded =
+      settings_.parallel && graphs_.size() == 1 && graphs_.front().workGraph.HasParallelWorks();
+  return !areNeeded || workers_.IsRunning() || workers_.Start(graphs_.front());
 }
 
 bool Runtime::RunInSequence(Frame& frame) {
@@ -182,11 +194,13 @@ bool Runtime::RunInSequence(Frame& frame) {
       frame.options.Report(kStatusTimeout);
       return false;
     }
+    // Tell the device how many milliseconds are left.
     if (deadline_) {
       const auto left =
           std::chrono::duration_cast<std::chrono::milliseconds>(*deadline_ - Clock::now());
-      qos_.AbortTime = std::clamp<int64_t>(left.count(), 0, 0xFFFF);
+      qos_.AbortTime = std::clamp<int64_t>(left.count(), 0, std::numeric_limits<uint16_t>::max());
     }
+
     if (!RunCompiledResultPrologue(frame, i)) {
       LogError("RunCompiledResultPrologue() failed at frame = {}, CompiledResult index = {}", depth,
                i);
@@ -203,9 +217,11 @@ bool Runtime::RunInSequence(Frame& frame) {
 
 bool Runtime::RunInParallel(Frame& frame) {
   const PreparedGraph& graph = *frame.graph;
-  schedule_.Start(graph.works);
-  // However this ends early, no worker may go on with the frame.
+  schedule_.Start(graph.workGraph);
+  // If this function returns early or throws, no worker may continue to use the frame.
   auto stop = llvm::make_scope_exit([this] { workers_.Stop(); });
+
+  // This thread prepares each result. Then a worker runs it, unless nothing else can run meanwhile.
   int index;
   while ((index = schedule_.TakeReadyWork()) >= 0) {
     if (!RunCompiledResultPrologue(frame, index)) {
@@ -217,13 +233,14 @@ bool Runtime::RunInParallel(Frame& frame) {
       frame.options.Report(kStatusTimeout);
       return false;
     }
+
     const auto [result, device] = graph.results[index];
     SubgraphQoSInfo* qos = GetSubgraphQoS(frame, index);
-    if (graph.works.GetWorks()[index].isInline) {
+    if (graph.workGraph.GetWorks()[index].isInline) {
       schedule_.OnWorkFinished(index, device->Execute(*result, frame.options, qos));
     } else {
-      workers_.Enqueue(*device, {schedule_, static_cast<uint16_t>(index), graph.numbers[index],
-                                 *result, frame.options, qos});
+      workers_.Enqueue(*device, {schedule_, static_cast<uint16_t>(index),
+                                 graph.profileNumbers[index], *result, frame.options, qos});
     }
   }
   if (index == WorkSchedule::kFailed) return false;
@@ -232,23 +249,27 @@ bool Runtime::RunInParallel(Frame& frame) {
 }
 
 bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
-  Profiler::graph_index = frame.graph->numbers[index];
+  Profiler::graph_index = frame.graph->profileNumbers[index];
   const auto timer = Profiler::StartTimer(
       {"transit", "Transit Execute", "Transit Status (LEVEL 2)", /*per_inference=*/true});
   const auto [result, device] = frame.graph->results[index];
   const TransitRecord& transit = frame.graph->transit;
+
+  // Passing on the shapes comes before the data, since FitDynamicShape may reallocate buffers.
   if (result->HasDynamicShape() &&
-      !(device->FillConstantData(*result, transit, false) && device->FitDynamicShape(*result))) {
+      !(device->FillConstantData(*result, transit, /*afterInputs=*/false) &&
+        device->FitDynamicShape(*result))) {
     LogError("Failed to fit for dynamic shape");
     return false;
   }
-  return std::ranges::all_of(
-             frame.inputs[index],
-             [this](const IOBinding& input) { return input.PrepareInput(settings_); }) &&
-         device->FillConstantData(*result, transit, true);
+  for (const IOBinding& input : frame.inputs[index]) {
+    if (!input.PrepareInput(settings_)) return false;
+  }
+  return device->FillConstantData(*result, transit, /*afterInputs=*/true);
 }
 
 SubgraphQoSInfo* Runtime::GetSubgraphQoS(Frame& frame, size_t index) {
+  // QoSInfo only describes the results of the network's own graph.
   if (frameCount_ == 1) return qos_.GetSubgraphQoS(index);
   frame.qos.subCommands.assign(1, {.kind = frame.graph->results[index].result->GetTargetKind()});
   return &frame.qos;

@@ -21,23 +21,29 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "Runtime Status (LEVEL 1)"});
 }
 
-// Moves the contents of constants and code into their buffers.
+// Copies the result's constants and code to their buffers. Returns false if the host can't reach
+// one of these buffers.
 bool FillStaticData(dla::CompiledResult& result, MemoryManager& manager) {
   const auto timer = StartTimer("LoadCompiledNetwork_FillData", "Fill Constant Data");
-  std::vector<bool> filled(result.mMemoryMap.mBufferMap.size());
+  std::vector<bool> isFilled(result.mMemoryMap.mBufferMap.size());  // for each buffer
   for (auto& [id, data] : result.mStaticData) {
     const size_t buffer = result.mMemoryMap.GetObject(id).bufferIdx;
     uint8_t* memory = manager.GetHostPtr(result.mMemoryMap.mBufferMap[buffer].handle);
     if (!memory) return false;
-    // Objects that share a buffer carry the whole of it each.
-    if (!filled[buffer] && !data.empty()) std::memmove(memory, data.data(), data.size());
-    filled[buffer] = true;
-    // What the network was read from may go once it is loaded.
+
+    // `data` is the contents of the whole buffer, even if the buffer holds several objects.
+    if (!isFilled[buffer] && !data.empty()) std::memmove(memory, data.data(), data.size());
+    isFilled[buffer] = true;
+
+    // From now on, refer to the buffer: the caller may free the bytes that the network was read
+    // from.
     data = {memory, data.size()};
   }
   return true;
 }
 
+// Reads the data that the device's backend has stored with the result, and lets the device prepare
+// the result.
 bool LoadTargetData(dla::CompiledResult& result, Device& device) {
   {
     const auto timer =
@@ -55,13 +61,15 @@ bool LoadTargetData(dla::CompiledResult& result, Device& device) {
   return false;
 }
 
-// Something that one result of a graph writes and others read.
+// An object that one result of a graph writes and others read. Each of these results has an entry
+// for it.
 struct Link {
   const dla::IOEntry* writer;
   std::vector<const dla::IOEntry*> readers;
 };
 
-// By the position of the writer.
+// Returns the links between the results of the graph, ordered by the position of the result that
+// writes.
 std::vector<Link> CollectLinks(const dla::CompiledGraph& graph) {
   dla::TransitMap transit = dla::BuildTransitMap(graph.mCompiledResults);
   std::vector<Link> links;
@@ -73,6 +81,7 @@ std::vector<Link> CollectLinks(const dla::CompiledGraph& graph) {
   return links;
 }
 
+// Returns std::nullopt if a result reads what a later one writes.
 std::optional<WorkGraph> BuildWorkGraph(const dla::CompiledGraph& graph) {
   std::vector<WorkGraph::Link> links;
   for (const Link& link : CollectLinks(graph)) {
@@ -102,7 +111,18 @@ bool AllocateBuffers(dla::CompiledResult& result, MemoryManager& manager, const 
   return AllocateCompiledResultBuffers(result, manager, shared);
 }
 
-// The device that now has the result, or null.
+// Makes Device::MapDeviceMemory write the addresses of all buffers into the result's code before
+// the first inference. Before later ones, it does so again for the buffers that can move.
+void PrepareBindings(dla::CompiledResult& result) {
+  for (dla::CodeInfo& code : result.mCodeInfoTable) code.mBindings.MakeAllPending();
+  // Only constants and code never move. Other buffers can move into a caller's memory or a buffer
+  // of another device, or grow.
+  for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
+    buffer.alwaysRebind |= !buffer.HoldsStaticData();
+  }
+}
+
+// Loads the result onto its device and returns that device, or nullptr if this fails.
 Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
   const uint8_t kind = result.GetTargetKind();
   Device* device = runtime.GetOrCreateDevice(kind);
@@ -115,15 +135,12 @@ Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
                *reason);
     return nullptr;
   }
+
   MemoryManager& manager = device->GetMemoryManager();
   if (!AllocateBuffers(result, manager, runtime.GetParent()) || !FillStaticData(result, manager)) {
     LogError("Fail to allocate buffer on device");
   } else {
-    for (dla::CodeInfo& code : result.mCodeInfoTable) code.mBindings.MakeAllPending();
-    // They are lent to callers, shared between devices and grown.
-    for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-      buffer.alwaysRebind |= !buffer.HoldsStaticData();
-    }
+    PrepareBindings(result);
     if (LoadTargetData(result, *device)) return device;
   }
   LogWarning("Fail to preprocess DLA: {}", TargetId::KindName(kind));
@@ -131,7 +148,7 @@ Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
 }
 
 bool LoadResults(Runtime& runtime, PreparedGraph& graph) {
-  for (const auto& result : graph.graph->mCompiledResults) {
+  for (const auto& result : graph.compiled->mCompiledResults) {
     Device* device = LoadResult(runtime, *result);
     if (!device) return false;
     graph.results.push_back({result.get(), device});
@@ -139,6 +156,7 @@ bool LoadResults(Runtime& runtime, PreparedGraph& graph) {
   return true;
 }
 
+// Finds a handler that can bring the object from the result that writes it to one that reads it.
 bool BuildTransit(Runtime& runtime, PreparedGraph& graph, const dla::IOEntry& writer,
                   const dla::IOEntry& reader) {
   const TransitEnd source = MakeTransitEnd(graph, writer);
@@ -155,7 +173,7 @@ bool BuildTransit(Runtime& runtime, PreparedGraph& graph, const dla::IOEntry& wr
 bool BuildTransits(Runtime& runtime, PreparedGraph& graph) {
   const auto timer = util::Profiler::StartTimer(
       {"BuildTransitMap", "Build Transit Map", "Transit Status (LEVEL 2)"});
-  for (const Link& link : CollectLinks(*graph.graph)) {
+  for (const Link& link : CollectLinks(*graph.compiled)) {
     for (const dla::IOEntry* reader : link.readers) {
       if (!reader->IsUnread() && !BuildTransit(runtime, graph, *link.writer, *reader)) return false;
     }
@@ -163,7 +181,8 @@ bool BuildTransits(Runtime& runtime, PreparedGraph& graph) {
   return true;
 }
 
-// Passes that devices have brought may put other results in the place of those that were loaded.
+// Runs the passes that devices have added to the runtime. Since these can replace results, this
+// then updates what `prepared` knows of the graph's results.
 bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& prepared) {
   if (runtime.GetGraphPasses().empty()) return true;
   for (const auto& pass : runtime.GetGraphPasses()) {
@@ -171,31 +190,34 @@ bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& 
     LogError("Fail to run {}", pass->GetName());
     return false;
   }
+
   prepared.results.clear();
   for (const auto& result : graph.mCompiledResults) {
     prepared.results.push_back({result.get(), &runtime.GetDevice(result->GetTargetKind())});
   }
-  std::optional<WorkGraph> works = BuildWorkGraph(graph);
-  QUIREN_CHECK(works) << "a pass has mixed up the order of results";
-  prepared.works = std::move(*works);
+  std::optional<WorkGraph> workGraph = BuildWorkGraph(graph);
+  QUIREN_CHECK(workGraph) << "a pass has mixed up the order of results";
+  prepared.workGraph = std::move(*workGraph);
   return true;
 }
 
-// By their order in the network. One of several sub-commands leaves a number for each of them.
+// Numbers the results for the profiler's reports, in the order of the network. A result with
+// several sub-commands takes as many numbers.
 void NumberResults(std::vector<PreparedGraph>& graphs) {
   int32_t next = 0;
   for (PreparedGraph& graph : graphs) {
     for (const auto& [result, device] : graph.results) {
-      graph.numbers.push_back(next);
+      graph.profileNumbers.push_back(next);
       const auto commands = device->GetSubCommandKinds(*result);
       next += commands ? std::max<size_t>(commands->size(), 1) : 1;
     }
   }
 }
 
+// Sets `sharedBuffers`: the buffers with more than one input or output.
 void FindSharedBuffers(PreparedGraph& graph) {
-  std::set<std::pair<uint32_t, uint64_t>> used;
-  const dla::IOMap& map = graph.graph->mIOMap;
+  std::set<std::pair<uint32_t, uint64_t>> found;
+  const dla::IOMap& map = graph.compiled->mIOMap;
   for (const auto* operands : {&map.mInputMap, &map.mOutputMap}) {
     for (const std::vector<dla::IOEntry>& entries : operands->mData) {
       for (const dla::IOEntry& entry : entries) {
@@ -203,7 +225,7 @@ void FindSharedBuffers(PreparedGraph& graph) {
         const uint32_t result = entry.mCompiledResultIdx;
         const std::pair buffer(
             result, graph.results[result].result->mMemoryMap.GetObject(entry.mId).bufferIdx);
-        if (!used.insert(buffer).second) graph.sharedBuffers.insert(buffer);
+        if (!found.insert(buffer).second) graph.sharedBuffers.insert(buffer);
       }
     }
   }
@@ -213,18 +235,21 @@ void FindSharedBuffers(PreparedGraph& graph) {
 
 std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
                                                               dla::CompiledNetwork& network) {
+  // Check the order of the results before loading them, which takes much longer.
   std::vector<PreparedGraph> graphs;
   for (const auto& graph : network.mGraphs) {
-    std::optional<WorkGraph> works = BuildWorkGraph(*graph);
-    if (!works) {
+    std::optional<WorkGraph> workGraph = BuildWorkGraph(*graph);
+    if (!workGraph) {
       LogError("The network doesn't list its compiled results in the order in which they run");
       return std::nullopt;
     }
-    PreparedGraph& loaded = graphs.emplace_back();
-    loaded.graph = graph.get();
-    loaded.works = std::move(*works);
-    loaded.holdsState.resize(graph->mIOMap.mInputMap.mData.size());
+    PreparedGraph& prepared = graphs.emplace_back();
+    prepared.compiled = graph.get();
+    prepared.workGraph = std::move(*workGraph);
+    prepared.holdsState.resize(graph->mIOMap.mInputMap.mData.size());
   }
+
+  // Load the results onto their devices, and then connect them.
   for (PreparedGraph& graph : graphs) {
     if (!LoadResults(runtime, graph)) return std::nullopt;
   }
@@ -236,6 +261,7 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
     LogError("{} device can't take in the network's constants", TargetId::KindName(kind));
     return std::nullopt;
   }
+
   for (size_t i = 0; i < graphs.size(); ++i) {
     if (!RunGraphPasses(runtime, *network.mGraphs[i], graphs[i])) return std::nullopt;
     FindSharedBuffers(graphs[i]);

@@ -18,9 +18,11 @@ namespace quiren {
 
 struct RuntimeSettings;
 
-// What a caller knows of its memory beyond the address. The tag says how the last two words are to
-// be read: here, as a range of a file descriptor.
+// Describes the memory that a caller binds to an input or output, so that devices can work there
+// without a copy: a range of a file that the caller has mapped. Accelerators also pass each other
+// descriptors of another form, KolvexTransit, which have the same size.
 struct IoBufferDescriptor {
+  // Whether `tag` and `kind` say that this is a range of a file.
   bool IsFile() const {
     const IoBufferDescriptor file;
     return std::equal(std::begin(tag), std::end(tag), file.tag) && kind == file.kind;
@@ -28,17 +30,20 @@ struct IoBufferDescriptor {
 
   char tag[8] = "quiren";
   uint32_t kind = 2;
-  uint32_t length = 0;
+  uint32_t length = 0;  // bytes
   int32_t fd = -1;
-  uint32_t offset = 0;
+  uint32_t offset = 0;  // where the range begins in the file
 };
 static_assert(sizeof(IoBufferDescriptor) == 24);
 
-// The buffers of one device, or of several that share an engine. A handle stays valid as long as
-// its manager; dla::kNoHandle stands for no buffer.
+// Allocates the buffers of a device and knows where they are. Some devices share a manager, which
+// is then called an engine.
+//
+// A buffer is known by its handle, which is valid as long as the manager exists. dla::kNoHandle
+// stands for no buffer. Functions that return a bool return false when they fail.
 class MemoryManager {
  public:
-  // The type name tells managers apart in log lines.
+  // `typeName` is the manager's name in log lines.
   MemoryManager(std::string_view typeName, const RuntimeSettings* settings)
       : typeName_(typeName), settings_(settings) {}
   virtual ~MemoryManager() = default;
@@ -47,39 +52,48 @@ class MemoryManager {
 
   const std::string& GetTypeName() const { return typeName_; }
 
-  // A buffer of size 0 gets a handle, too. `owner` is null for static data.
+  // Returns the handle of a new buffer, even if `size` is 0, or dla::kNoHandle if there isn't
+  // enough memory. `owner` is the result that the buffer belongs to, or nullptr for constants and
+  // code.
   virtual uint64_t Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                             const dla::CompiledResult* owner) = 0;
   virtual uint64_t Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner);
 
-  // Called once the buffers of a compiled result have been asked for: a manager may now place them
-  // in one pool.
+  // Called when the buffers of a compiled result have been allocated, except those of its inputs
+  // and outputs, which can follow later. A manager can wait for this to place them in one pool.
   virtual bool FinalizeAllocation() = 0;
 
-  // Lets the buffer be the caller's memory. A device that can't work there keeps the buffer's own,
-  // and copies. Without an address the buffer gets its own memory back. `size` is that of the
-  // descriptor where there is one, else that of the buffer.
+  // Lets the device work in the caller's memory at `address` instead of the buffer's own. If it
+  // can't work there, the buffer keeps its own memory, and the runtime copies the data. If
+  // `address` is nullptr, the buffer returns to its own memory.
+  //
+  // `size` is the size of `descriptor`, or of the buffer if `descriptor` is nullptr.
   virtual bool HintFrontendBuffer(uint64_t handle, void* address,
                                   const IoBufferDescriptor* descriptor, uint64_t size) = 0;
 
+  // Returns the buffer's address in this process, or nullptr if only the device can reach the
+  // buffer.
   virtual uint8_t* GetHostPtr(uint64_t handle) = 0;
-  // By what the device knows the buffer, and what relocations write into code.
+  // GetDevBufferRef returns the number by which code refers to the buffer, and GetDeviceAddress the
+  // buffer's address on the device. These are the same unless a manager overrides GetDeviceAddress.
   virtual uint64_t GetDevBufferRef(uint64_t handle) = 0;
   virtual uint64_t GetDeviceAddress(uint64_t handle) { return GetDevBufferRef(handle); }
 
-  // How many bytes the device's addresses reach.
+  // Returns how many bytes of memory the device can address.
   virtual uint64_t GetAddressableSize() const = 0;
 
-  // Makes what the host wrote visible to the device, and the other way round.
+  // SyncBuffer makes what the host wrote visible to the device. InvalidateBuffer makes what the
+  // device wrote visible to the host.
   virtual bool SyncBuffer(uint64_t /*handle*/) { return true; }
   virtual bool InvalidateBuffer(uint64_t /*handle*/) { return true; }
 
-  // Makes room for `size` bytes; what the buffer held is lost. A buffer that is the caller's memory
-  // stays there, and can't grow.
+  // Enlarges the buffer to `size` bytes if it is smaller. Its contents are lost then. A buffer that
+  // uses the caller's memory can't grow.
   virtual bool ReallocateBuffer(uint64_t /*handle*/, uint64_t /*size*/) { return false; }
 
-  // Whether the constants of a network may lie in the buffers of a parent runtime, and the step
-  // that then takes the place of FinalizeAllocation.
+  // Whether this manager can use constants that a parent runtime (see Runtime::SetParent) has
+  // already loaded. If so, ShareStaticBuffers is called in place of FinalizeAllocation. `handles`
+  // are the buffers of constants, and `shared` is the parent's manager for the same device.
   virtual bool CanShareStaticBuffers() const { return false; }
   virtual bool ShareStaticBuffers(std::span<const uint64_t> /*handles*/,
                                   MemoryManager& /*shared*/) {
@@ -94,15 +108,15 @@ class MemoryManager {
   const RuntimeSettings* settings_;
 };
 
-// Buffers of an accelerator, which has 32-bit addresses. They can be a caller's memory by its file
-// descriptor.
+// Manages the buffers of an accelerator, which has 32-bit addresses. The accelerator can work in a
+// caller's memory if that comes from a file descriptor.
 class IonMemoryManager : public MemoryManager {
  public:
   using MemoryManager::MemoryManager;
 
   uint64_t GetAddressableSize() const override { return std::numeric_limits<uint32_t>::max(); }
 
-  // Whether the buffer is such memory now: there is nothing to copy then.
+  // Whether the buffer is in the caller's memory now, so that its data needn't be copied.
   virtual bool IsION(uint64_t handle) = 0;
 };
 

@@ -11,7 +11,7 @@ void PreparedGraph::AddLoan(MemoryManager& manager, uint64_t handle, uint64_t si
   const auto loan = std::ranges::find_if(
       loans, [&](const Loan& loan) { return loan.manager == &manager && loan.handle == handle; });
   if (loan == loans.end()) {
-    loans.push_back({&manager, handle, size, true});
+    loans.push_back({&manager, handle, size, /*isCurrent=*/true});
   } else {
     loan->isCurrent = true;
   }
@@ -20,7 +20,9 @@ void PreparedGraph::AddLoan(MemoryManager& manager, uint64_t handle, uint64_t si
 void PreparedGraph::EndOldLoans() {
   std::erase_if(loans, [](Loan& loan) {
     if (std::exchange(loan.isCurrent, false)) return false;
-    loan.manager->HintFrontendBuffer(loan.handle, nullptr, nullptr, loan.size);
+    // Without an address, the buffer returns to its own memory.
+    loan.manager->HintFrontendBuffer(loan.handle, /*address=*/nullptr, /*descriptor=*/nullptr,
+                                     loan.size);
     return true;
   });
 }

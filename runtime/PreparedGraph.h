@@ -21,40 +21,44 @@ class Device;
 class MemoryManager;
 class Runtime;
 
-// A graph whose compiled results are on their devices, ready to run.
+// A graph whose compiled results are loaded onto their devices and ready to run.
 struct PreparedGraph {
   struct Result {
     dla::CompiledResult* result;
     Device* device;
   };
-  // A buffer that is the caller's memory.
+  // Caller's memory that a buffer uses in place of its own.
   struct Loan {
     MemoryManager* manager;
-    uint64_t handle;
+    uint64_t handle;  // of the buffer
     uint64_t size;
-    bool isCurrent;  // made for the run that comes next
+    bool isCurrent;  // whether the loan is for the next run, not only for earlier ones
   };
 
+  // Records that a buffer is in the caller's memory for the next run.
   void AddLoan(MemoryManager& manager, uint64_t handle, uint64_t size);
-  // Buffers that were the caller's memory in an earlier run, and aren't in this one, get their own
-  // back: the caller's may be gone.
+  // Called when a run begins. Lets the buffers that were in the caller's memory only for earlier
+  // runs return to their own memory, since the caller may have freed that memory.
   void EndOldLoans();
 
-  const dla::CompiledGraph* graph = nullptr;
+  const dla::CompiledGraph* compiled = nullptr;
   std::vector<Result> results;
-  std::vector<int32_t> numbers;  // of the results, in profiles
-  WorkGraph works;
+  std::vector<int32_t> profileNumbers;  // for each result, its number in the profiler's reports
+  WorkGraph workGraph;                  // which results wait for which others
   TransitRecord transit;
   std::vector<Loan> loans;
-  // By result and buffer, those that several inputs or outputs lie in: none can be a caller's
-  // memory, where the others would find nothing.
+  // The buffers that contain several inputs or outputs, as {result, buffer}. They can't use the
+  // memory that a caller binds to one of these, since that doesn't contain the others.
   std::set<std::pair<uint32_t, uint64_t>> sharedBuffers;
   std::vector<uint8_t> holdsState;  // for each input, whether the graph itself has updated it
-  bool hasAllBuffers = false;       // those that nothing was bound to come with the first run
+  // Whether all buffers have memory. Those of inputs and outputs that the caller hasn't bound get
+  // theirs in the first run.
+  bool hasAllBuffers = false;
 };
 
-// Creates the devices that the network needs and puts its results onto them. Nothing, and the
-// reason in the log, when that can't be done.
+// Creates the devices that the network needs and loads its compiled results onto them. Returns a
+// PreparedGraph for each graph of the network, or std::nullopt, with the reason in the log, if that
+// fails.
 std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
                                                               dla::CompiledNetwork& network);
 

@@ -7,9 +7,11 @@
 
 namespace quiren {
 
+// How fast a device should run, and what it has measured. A boost value, from 0 to 100, says how
+// far the device may raise its clock.
 struct DeviceQoSInfo {
   uint64_t executionTime = 0;  // microseconds
-  uint32_t suggestedTime = 0;
+  uint32_t suggestedTime = 0;  // passed on to the driver
   uint32_t bandwidth = 0;
   uint8_t boostValue = 100;
   uint8_t maxBoostValue = 100;
@@ -19,20 +21,22 @@ struct DeviceQoSInfo {
 
 using SubCmdQoSInfo = DeviceQoSInfo;
 
-// The sub-commands of one compiled result. Devices read what they should do and write what they
-// measured.
+// The sub-commands of one compiled result; see Device::GetSubCommandKinds. A device reads what is
+// asked of it here and writes what it has measured.
 struct SubgraphQoSInfo {
   std::vector<SubCmdQoSInfo> subCommands;
 };
 
-// Quality of service of a network: what the caller asks for and what its inferences took.
+// Quality of service of a network: how fast the caller wants it to run, and what its inferences
+// took. Most values are passed on to the accelerators' driver.
 struct QoSInfo {
-  // Of the network and of every device.
+  // Sets the boost value of the network and of all its devices.
   void SetBoostValue(uint8_t value);
 
-  // Null when there is none.
+  // Returns nullptr if the network doesn't use a device of this target kind.
   DeviceQoSInfo* GetDeviceQoS(uint8_t kind);
   DeviceQoSInfo& GetOrCreateDeviceQoS(uint8_t kind) { return devices[kind]; }
+  // Returns nullptr if there is no such result.
   SubgraphQoSInfo* GetSubgraphQoS(size_t index);
 
   uint64_t ExecTime = 0;  // nanoseconds

@@ -44,7 +44,8 @@ void Runtime::Reset() {
   devices_.clear();
   engines_.clear();
   graphPasses_.clear();
-  transitHandlers_.erase(transitHandlers_.begin(), transitHandlers_.end() - 1);  // but the default
+  // The last handler is the default one, which the constructor has added. It stays.
+  transitHandlers_.erase(transitHandlers_.begin(), transitHandlers_.end() - 1);
 }
 
 bool Runtime::SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network) {
@@ -71,7 +72,8 @@ bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
 }
 
 bool Runtime::Prepare() {
-  auto unload = llvm::make_scope_exit([this] { Unload(); });  // what is half loaded can't be again
+  // Unless this succeeds, remove the network, since one that is half loaded can't be loaded again.
+  auto unload = llvm::make_scope_exit([this] { Unload(); });
   if (!prepared_ && network_ && !network_->mGraphs.empty()) {
     const dla::NetworkFlags flags = network_->mHeader.GetFlags();
     settings_.suppressInputConversion |= flags.suppressInputConversion;
@@ -82,6 +84,7 @@ bool Runtime::Prepare() {
       prepared_ = true;
     }
   }
+
   if (!prepared_) {
     LogError("Cannot prepare execution.");
     return false;
@@ -94,7 +97,7 @@ bool Runtime::Prepare() {
 
 void Runtime::Unload() {
   if (const auto running = GetFencedInference()) running->Wait();
-  workers_.Stop();  // they belong to devices of this network
+  workers_.Stop();  // each worker runs the results of one of this network's devices
   prepared_ = false;
   frameCount_ = 0;
   frames_.clear();
@@ -102,7 +105,8 @@ void Runtime::Unload() {
   network_.reset();
 }
 
-// An entry for each result of the network's own graph, and one for each device that they name.
+// Creates the records of quality of service for the results of the network's own graph and for
+// the devices that run them.
 void Runtime::SetUpQoS() {
   qos_.subgraphs.clear();
   for (const auto& [result, device] : graphs_.front().results) {
@@ -123,9 +127,10 @@ bool Runtime::IsFencedCapable() const {
 
 Device* Runtime::GetOrCreateDevice(uint8_t kind) {
   if (HasDevice(kind)) return devices_.at(kind).get();
+
   const DeviceFactory* factory = FindDeviceFactory(kind);
   std::unique_ptr<Device> device = factory ? (*factory)(*this) : nullptr;
-  // The factory may have asked for devices itself, this one included.
+  // The factory may ask the runtime for devices, and so it may already have created this one.
   if (!device || !device->IsValid() || HasDevice(kind)) {
     LogWarning("Cannot create device for {}", TargetId::KindName(kind));
     return nullptr;

@@ -38,15 +38,16 @@ struct PreparedGraph;
 using TransitHandlers = std::deque<std::unique_ptr<TransitHandler>>;
 using DeviceTable = std::map<uint8_t, std::unique_ptr<Device>>;
 
-// Runs one compiled network, on devices that it creates as the network needs them.
+// Runs a compiled network, and creates the devices that the network needs.
 //
-// A network is set, prepared, and then run any number of times. Each run binds the caller's buffers
-// and ends with Inference, which forgets them again. Executions that share a runtime hold it from
-// their first binding to the end of Inference.
+// First set a network and prepare it, by SetCompiledNetwork and Prepare or by
+// RestoreCompiledNetwork. Then, for each inference, bind memory to the inputs and outputs and call
+// Inference, which ends these bindings again. If several executions use one runtime, each must hold
+// the lock of Take meanwhile.
 class Runtime {
  public:
-  // The first argument is a program name; options that the runtime doesn't know are for others.
-  // Null when one is given wrongly.
+  // Creates a runtime with the options in `arguments`, which begins with the program's name.
+  // Returns nullptr if an option is wrong; see OptionSet::Parse.
   static std::unique_ptr<Runtime> CreateFromOptions(std::span<const std::string> arguments);
   static std::unique_ptr<Runtime> CreateDefault();
   ~Runtime();
@@ -57,102 +58,112 @@ class Runtime {
   RuntimeSettings& GetSettings() { return settings_; }
   QoSInfo& GetQoSInfo() { return qos_; }
 
-  // For one inference. Who waits comes before who has just had it: a single mutex would nearly
-  // always go back there, and leave the others waiting for seconds.
+  // Locks the runtime for one inference.
+  //
+  // There are two mutexes so that a waiting thread gets the lock before the thread that has just
+  // released it. With a single one, the same thread would nearly always get it again, and others
+  // would wait for seconds.
   std::unique_lock<std::mutex> Take() {
     const std::lock_guard next(nextInferenceMutex_);
     return std::unique_lock(inferenceMutex_);
   }
 
-  // As it was made, but for its settings: the devices go, too, and with them what they and their
-  // drivers keep of all networks so far. To be called before the next one is compiled.
+  // Removes the network and all devices, but keeps the settings. Call this before compiling another
+  // network, since devices and their drivers keep data of all networks that they have run.
   void Reset();
-  // Replaces the network that the runtime held. False for null.
+  // Replaces the network of this runtime. Returns false if `network` is nullptr.
   bool SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network);
   // Sets and prepares a stored network.
   bool RestoreCompiledNetwork(std::span<const uint8_t> blob);
-  // Null until one is set, and after it couldn't be prepared.
+  // Returns nullptr if no network is set, or if Prepare has failed since.
   dla::CompiledNetwork* GetCompiledNetwork() { return network_.get(); }
-  // Appends the network in its stored form. False, with nothing appended, when there is none or it
-  // can't be stored.
+  // Appends the network in its stored form to `out`. Returns false, and appends nothing, if there
+  // is no network or it can't be stored.
   bool WriteCompiledNetwork(std::vector<uint8_t>& out);
 
-  // Loads the network onto its devices. When that fails the network is gone.
+  // Loads the network onto its devices. If that fails, returns false and removes the network.
   bool Prepare();
   bool IsPrepared() const { return prepared_; }
-  // Whether an inference can be given a fence record.
+  // Whether Inference can be called with a fence record.
   bool IsFencedCapable() const;
 
-  // Bind memory to an input or output of the frame that runs next: the network's own, or one that a
-  // device has pushed. False, and a line in the log, when there is no such input or the memory
-  // can't serve; PopFrame then drops what was bound so far.
+  // Bind memory to an input or output of the frame that runs next. That is a frame of the network's
+  // own graph, unless a device has called PushFrame. Both functions return false, and log an
+  // error, if there is no such input or output or the memory is unsuitable. Call PopFrame then to
+  // end the other bindings.
   //
-  // An immediate input is copied at once, and stays for the inferences to come.
+  // An `immediate` input is copied to the device at once, and keeps its value for later inferences.
   bool SetInferenceInput(uint64_t index, const void* address, uint64_t length,
                          const IoBufferDescriptor* descriptor = nullptr, bool immediate = false);
   bool SetInferenceOutput(uint64_t index, void* address, uint64_t length,
                           const IoBufferDescriptor* descriptor = nullptr);
-  // Whether an input without a value would be missed.
+  // Whether the network reads this input, so that it needs a value.
   bool ReadsInput(uint64_t index) const;
-  // Whether the network's own input or output would be such memory, if it is well aligned. Else the
-  // device works in a copy: an inference with a fence would make it before its inputs are written,
-  // or after its own fence has signalled.
+  // Whether the device can work directly in `length` bytes of the caller's memory for this input or
+  // output, if the memory is aligned. Otherwise the runtime copies the data, which doesn't go
+  // together with a fence: it would copy inputs before the caller has written them, and outputs
+  // after the fence has signalled that they are complete.
   bool WorksInPlace(bool isInput, uint64_t index, uint64_t length) const;
-  // Whether the next inference begins with a copy of an input, or ends with one of an output, as
-  // where a device can't reach the caller's memory.
+  // Whether the runtime will copy an input or output of the next inference, as bound now, because
+  // an accelerator doesn't work in the caller's memory.
   bool CopiesInputs() const;
   bool CopiesOutputs() const;
-  // Whether the network has updated this input itself. Binding it again would lose its state.
+  // Whether the network has updated this input itself; see UpdateInput. Binding memory to such an
+  // input overwrites its new value.
   bool HoldsState(uint64_t index) const;
-  // The dimensions of an input that the graph leaves open.
+  // Sets the dimensions of an input with a dynamic shape for the next inference.
   bool SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims);
 
-  // Runs the network on what is bound. 0 means no limit of time. The status word takes bits of
-  // ExecutionStatus.
+  // Runs the network with the memory that is bound to its inputs and outputs. A timeout of 0 means
+  // that there is no limit. ExecutionOptions explains the parameters.
   bool Inference(uint32_t timeoutMs = 0, uint32_t loopTimeoutMs = 0, uint32_t* status = nullptr,
                  FenceRecord* fence = nullptr);
-  // An inference with a fence uses the network's buffers until someone has waited for it. Who
-  // starts one leaves it here; who binds next waits for it first. Null when there is none.
+  // The last inference with a fence record, or nullptr if there is none. It uses the network's
+  // buffers until FenceEvent::Wait has returned. So whoever starts such an inference sets it here,
+  // and whoever binds memory for the next one waits for it first.
   std::shared_ptr<FenceEvent> GetFencedInference() const { return fencedInference_.lock(); }
   void SetFencedInference(std::weak_ptr<FenceEvent> event) { fencedInference_ = std::move(event); }
 
-  // The dimensions of an output of the network in the last inference. Null when there is no such
-  // output.
+  // Returns the dimensions that an output of the network had in the last inference, or nullptr if
+  // there is no such output.
   const qir::Dimensions* GetInferenceOutputShape(uint64_t index);
 
-  // For a device that runs a network which keeps state in its inputs: gives one a new value. Copied
-  // at once, it counts from the next run on, since others may still read what the input is now.
+  // Gives an input a new value from the next run on. Devices call this for networks that keep their
+  // state in inputs. `value` is copied at once, but the input doesn't change during this run, since
+  // other results may still read it.
   bool UpdateInput(uint64_t index, const void* value, uint64_t length);
 
-  // For a device that runs other graphs of the network from within Execute: push a frame, bind the
-  // graph's inputs and outputs, run it, pop it.
+  // Run another graph of the network, which a device does from within Execute for an If or While
+  // layer. The device calls PushFrame, binds the graph's inputs and outputs, and calls RunFrame and
+  // PopFrame.
   void PushFrame(size_t graph, const ExecutionOptions& options);
   bool RunFrame();
   void PopFrame();
 
-  // Null, and a line in the log, when there can't be one.
+  // Returns nullptr, and logs a warning, if there is no such device on this phone.
   Device* GetOrCreateDevice(uint8_t kind);
   bool HasDevice(uint8_t kind) const { return devices_.contains(kind); }
   // The device must exist.
   Device& GetDevice(uint8_t kind) const;
   const DeviceTable& GetDevices() const { return devices_; }
 
-  // An engine that several devices share, under the kind of the device that brought it. The first
-  // one of a kind stays.
+  // Keeps an engine, that is a memory manager that several devices share. `kind` is the target kind
+  // of the device that created it. If there already is an engine for `kind`, that one stays.
   void AddEngine(uint8_t kind, std::unique_ptr<MemoryManager> engine);
-  // That of Kolvex 2.0, which must exist.
+  // Returns the engine of KOLVEX_2_0, which must exist.
   MemoryManager& GetHostDevice() const;
 
-  // Asked before those that are there already how to bring an object from one result to another.
+  // Adds a handler that moves objects between results; see Transit.h. The runtime asks the handler
+  // that was added last first.
   void AddTransitHandler(std::unique_ptr<TransitHandler> handler);
   const TransitHandlers& GetTransitHandlers() const { return transitHandlers_; }
 
-  // Runs over every graph that is loaded from now on.
+  // Adds a pass that changes every graph that is loaded from now on.
   void AddGraphPass(std::unique_ptr<GraphPass> pass);
   std::span<const std::unique_ptr<GraphPass>> GetGraphPasses() const { return graphPasses_; }
 
-  // A runtime whose constants this one's devices may use with it. It must live longer, and keep its
-  // network.
+  // Lets the devices of this runtime use the constants that `parent` has loaded, instead of loading
+  // them again. `parent` must outlive this runtime and keep its network.
   void SetParent(Runtime* parent) { parent_ = parent; }
   const Runtime* GetParent() const { return parent_; }
 
@@ -164,17 +175,22 @@ class Runtime {
   void Unload();
   void SetUpQoS();
 
-  // The frame that runs next. Null, and a line in the log, when no network is prepared.
+  // Returns the frame that runs next, and creates it if necessary. Returns nullptr, and logs an
+  // error, if no network is prepared.
   Frame* EnsureFrame();
   bool RunCompiledResults(Frame& frame);
-  // True, too, when the network has nothing for them to do.
+  // If results of the network can run at the same time, starts the threads for them, unless these
+  // are running already. Returns false if they can't be started.
   bool StartWorkers();
   bool RunInSequence(Frame& frame);
   bool RunInParallel(Frame& frame);
-  // Brings in all that the result reads.
+  // Brings everything that the result reads to its device: the caller's inputs, and what other
+  // results have written. Nothing is copied where the device works in the same memory.
   bool RunCompiledResultPrologue(Frame& frame, size_t index);
   bool FetchOutputs(Frame& frame);
+  // Sets the inputs that UpdateInput has changed.
   bool ApplyUpdates(const Frame& frame);
+  // Returns what the device reads and writes about the result's quality of service.
   SubgraphQoSInfo* GetSubgraphQoS(Frame& frame, size_t index);
   bool IsPastDeadline() const { return deadline_ && Clock::now() > *deadline_; }
 
@@ -185,18 +201,20 @@ class Runtime {
   TransitHandlers transitHandlers_;
   std::vector<std::unique_ptr<GraphPass>> graphPasses_;
 
-  // Each uses those above it, and goes first.
+  // The order of these members matters: each uses the ones above it, so it must be destroyed first.
   std::map<uint8_t, std::unique_ptr<MemoryManager>> engines_;
   DeviceTable devices_;  // by target kind
   std::unique_ptr<dla::CompiledNetwork> network_;
   std::vector<PreparedGraph> graphs_;
   bool prepared_ = false;
 
-  std::mutex nextInferenceMutex_, inferenceMutex_;
+  std::mutex nextInferenceMutex_, inferenceMutex_;  // see Take
   std::weak_ptr<FenceEvent> fencedInference_;
+  // The first `frameCount_` frames are in use, and the last of these is the current one. The others
+  // are kept to be used again.
   std::vector<std::unique_ptr<Frame>> frames_;
-  size_t frameCount_ = 0;  // of those in use; the last one is the current one
-  std::optional<Clock::time_point> deadline_;
+  size_t frameCount_ = 0;
+  std::optional<Clock::time_point> deadline_;  // when the current inference must be done
   int32_t inferenceCount_ = 0;
   WorkSchedule schedule_;
   WorkerPool workers_;

@@ -6,18 +6,19 @@ namespace quiren {
 
 class Runtime;
 
-// What every device of a runtime may read at any time.
+// The settings of a runtime. Its devices can read them at any time.
 struct RuntimeSettings {
   Runtime* runtime;
-  uint64_t networkScratchBytes = 0;
+  uint64_t networkScratchBytes = 0;  // how much L1 memory the network was compiled for
+  // Whether the options of these names were given.
   bool cmodel = false;
   bool predictor = false;
-  // Caller and device then exchange data as the device lays it out.
+  // Whether the caller provides inputs, or takes outputs, in the layout that the device uses.
   bool suppressInputConversion = false;
   bool suppressOutputConversion = false;
-  bool parallel = true;
-  bool printsReports = true;  // of the profiler, when the runtime ends
-  uint8_t coreMode = 1;       // 2 asks for dual-core execution
+  bool parallel = true;       // whether several results may run at the same time
+  bool printsReports = true;  // whether the runtime's destructor prints the profiler's reports
+  uint8_t coreMode = 1;       // how many ZUNA cores to use, 1 or 2, unless num-zuna is given
 };
 
 }  // namespace quiren

@@ -17,17 +17,19 @@ const dla::MemoryObject& GetObject(const TransitEnd& end) {
 
 bool IsDynamic(const TransitEnd& end) { return GetObject(end).objGraphDimensions.IsDynamic(); }
 
-// Carries an object through host memory.
+// Moves an object from one device to another through a block of host memory. The source device
+// copies the object into the block, and the destination device copies it from there.
 class HostTransit {
  public:
   HostTransit(const TransitEnd& source, const TransitEnd& destination)
       : source_(source), destination_(destination) {}
 
-  // Devices that work in host memory now meet in the block, and have nothing to copy.
+  // Allocates the block for an object with a fixed shape, and offers it to both devices in place of
+  // their own buffers. Devices that work in host memory then use it directly, without copies.
   bool ShareBlock() {
     if (!Reserve(std::max(source_.buffer.targetSize, destination_.buffer.targetSize))) return false;
     for (const TransitEnd& end : {source_, destination_}) {
-      end.memoryManager.HintFrontendBuffer(end.buffer.handle, block_.get(), nullptr,
+      end.memoryManager.HintFrontendBuffer(end.buffer.handle, block_.get(), /*descriptor=*/nullptr,
                                            end.buffer.targetSize);
     }
     return true;
@@ -35,16 +37,18 @@ class HostTransit {
 
   bool Move() { return Move(source_.buffer.targetSize, destination_.buffer.targetSize); }
 
+  // Moves an object with a dynamic shape. The block grows as needed.
   bool MoveDynamic() {
     const dla::MemoryObject& object = GetObject(source_);
     const std::optional<uint64_t> denseSize = object.GetRuntimeType().GetByteSize64();
     if (!denseSize) return false;
-    // There can be room between pixels.
+    // The padded size is larger if the device leaves room between pixels.
     const uint64_t size = std::max(*denseSize, object.GetPaddedSize());
     return Reserve(size) && Move(size, size);
   }
 
-  bool HandOnShape() {
+  // Gives the destination's object the dimensions that the source's object has now.
+  bool PassOnShape() {
     const qir::Dimensions& dims = source_.result.GetObjectRuntimeDims(source_.entry.mId);
     destination_.result.SetObjectRuntimeDims(destination_.entry.mId, dims);
     return true;
@@ -55,6 +59,7 @@ class HostTransit {
     return MakeBufferRef(end.memoryManager, end.result, end.entry.mId);
   }
 
+  // Makes sure that the block has at least `size` bytes.
   bool Reserve(uint64_t size) {
     if (size <= size_) return true;
     block_ = MakeHostMemory(size);
@@ -73,7 +78,7 @@ class HostTransit {
   const TransitEnd source_;
   const TransitEnd destination_;
   HostMemory block_;
-  uint64_t size_ = 0;
+  uint64_t size_ = 0;  // of the block, in bytes
 };
 
 }  // namespace
@@ -89,13 +94,14 @@ std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEn
       return std::nullopt;
     }
   }
+
   const auto transit = std::make_shared<HostTransit>(source, destination);
   if (IsDynamic(source) || IsDynamic(destination)) {
-    return TransitActions{[transit] { return transit->MoveDynamic(); },
-                          [transit] { return transit->HandOnShape(); }};
+    return TransitActions{.afterInputs = [transit] { return transit->MoveDynamic(); },
+                          .beforeFit = [transit] { return transit->PassOnShape(); }};
   }
   if (!transit->ShareBlock()) return std::nullopt;
-  return TransitActions{[transit] { return transit->Move(); }, nullptr};
+  return TransitActions{.afterInputs = [transit] { return transit->Move(); }, .beforeFit = nullptr};
 }
 
 void TransitRecord::Add(const TransitEnd& source, const TransitEnd& destination,

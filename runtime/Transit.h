@@ -19,7 +19,11 @@ class Device;
 class MemoryManager;
 class Runtime;
 
-// An object that one compiled result makes and another one reads, as one of them knows it.
+// A transit brings an object, such as a tensor, from the compiled result that writes it to another
+// one that reads it. The two results can run on different devices, and each has the object in a
+// buffer of its own.
+
+// The object as one of the two results knows it.
 struct TransitEnd {
   Device& device;
   MemoryManager& memoryManager;
@@ -29,23 +33,29 @@ struct TransitEnd {
   dla::BufferRecord& buffer;
 };
 
-// What brings the object over, before its reader runs. An empty action does nothing.
+// What the runtime does to bring an object over, before each run of the result that reads it.
+// Actions return false when they fail, and can be empty.
 struct TransitActions {
-  std::function<bool()> afterInputs;  // moves the data; the caller's inputs are in place by then
-  std::function<bool()> beforeFit;    // hands on the shape, for a reader with dynamic shapes
+  // Moves the data. This runs when the caller's inputs of the reading result are prepared.
+  std::function<bool()> afterInputs;
+  // Passes on the object's shape. This runs only if the reading result has dynamic shapes, before
+  // Device::FitDynamicShape.
+  std::function<bool()> beforeFit;
 };
 
-// Knows how an object gets from one device to another.
+// Knows how to bring objects from one device to another. See Runtime::AddTransitHandler.
 class TransitHandler {
  public:
   virtual ~TransitHandler() = default;
-  // Nothing when it is not for this handler; the next one is asked then.
+  // Returns std::nullopt if this handler isn't for these two devices. The runtime then asks the
+  // next handler.
   virtual std::optional<TransitActions> MakeTransit(const TransitEnd& source,
                                                     const TransitEnd& destination,
                                                     Runtime& runtime) = 0;
 };
 
-// Moves objects by way of the host, from any device to any other.
+// Moves objects between any two devices whose memory the host can reach, by copying them to the
+// host's memory and from there.
 class DefaultTransitHandler : public TransitHandler {
  public:
   std::optional<TransitActions> MakeTransit(const TransitEnd& source, const TransitEnd& destination,
@@ -55,17 +65,20 @@ class DefaultTransitHandler : public TransitHandler {
 // All transits of one graph.
 class TransitRecord {
  public:
-  // The first actions for an object of a reader stay.
+  // Records the actions for the object that `destination` reads, unless it already has some.
   void Add(const TransitEnd& source, const TransitEnd& destination, TransitActions actions);
 
-  // Runs one of the actions for an object of a reader. True, too, when it takes no transit.
+  // Runs an action for an object that `reader` reads: TransitActions::afterInputs or beforeFit.
+  // Returns false if the action fails, and true if there is none.
   bool Bring(const dla::CompiledResult& reader, uint64_t objId, bool afterInputs) const;
-  // Whether the object is at either end of a transit. Its buffer can't be the caller's then.
+  // Whether a result writes the object for another one, or reads it from another one. Its buffer
+  // can't be in the caller's memory then.
   bool Contains(uint64_t objId) const { return objects_.contains(objId); }
 
  private:
+  // By the reading result and the object's id there.
   std::map<std::pair<const dla::CompiledResult*, uint64_t>, TransitActions> actions_;
-  std::set<uint64_t> objects_;
+  std::set<uint64_t> objects_;  // the ids of all objects that Contains looks for
 };
 
 }  // namespace quiren

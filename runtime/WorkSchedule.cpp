@@ -8,7 +8,8 @@ void WorkSchedule::Start(const WorkGraph& graph) {
   graph_ = &graph;
   pending_.clear();
   ready_.clear();
-  ready_.reserve(graph.GetWorks().size());  // workers add to it, and may not fail
+  // Workers add to this list. With enough memory reserved, that can't fail.
+  ready_.reserve(graph.GetWorks().size());
   taken_ = finished_ = 0;
   failed_ = false;
   for (const WorkGraph::Work& work : graph.GetWorks()) {
@@ -37,7 +38,8 @@ void WorkSchedule::OnWorkFinished(uint16_t work, bool ok) {
     failed_ = true;
     LogError("A work (CompiledResult) index = {} failed in parallel execution.", work);
   }
-  // Under the lock: once it is free, the waiting thread may let go of all this.
+  // This happens while the mutex is locked, since the waiting thread may destroy this schedule as
+  // soon as it is unlocked.
   condition_.notify_one();
 }
 

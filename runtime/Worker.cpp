@@ -11,7 +11,8 @@
 namespace quiren {
 
 Worker::Worker(Device& device, size_t capacity) : device_(device) {
-  for (auto* list : {&queue_, &running_}) list->reserve(capacity);  // the thread needs no memory
+  // The thread swaps the two lists, so both need the memory.
+  for (auto* list : {&queue_, &running_}) list->reserve(capacity);
   thread_ = std::thread(&Worker::Run, this);
 }
 
@@ -37,7 +38,7 @@ void Worker::Run() {
     {
       std::unique_lock lock(mutex_);
       condition_.wait(lock, [this] { return stopping_ || !queue_.empty(); });
-      if (queue_.empty()) return;
+      if (queue_.empty()) return;  // stopping, and nothing is left to do
       running_.swap(queue_);
     }
     for (const WorkRequest& request : running_) Execute(request);
@@ -46,11 +47,11 @@ void Worker::Run() {
 }
 
 void Worker::Execute(const WorkRequest& request) {
-  util::Profiler::graph_index = request.number;
+  util::Profiler::graph_index = request.profileNumber;
   bool ok = false;
   try {
     ok = device_.Execute(request.result, request.options, request.qos);
-  } catch (const std::exception& error) {  // running out of memory, mostly
+  } catch (const std::exception& error) {  // usually std::bad_alloc
     LogError("{}::Execute(): {}", device_.GetTypeName(), error.what());
   }
   request.schedule.OnWorkFinished(request.index, ok);
@@ -60,7 +61,7 @@ bool WorkerPool::Start(const PreparedGraph& graph) {
   try {
     for (size_t i = 0; i < graph.results.size(); ++i) {
       Device* device = graph.results[i].device;
-      if (graph.works.GetWorks()[i].isInline || workers_.contains(device)) continue;
+      if (graph.workGraph.GetWorks()[i].isInline || workers_.contains(device)) continue;
       workers_.emplace(device, std::make_unique<Worker>(*device, graph.results.size()));
     }
     return true;

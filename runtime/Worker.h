@@ -21,22 +21,23 @@ class WorkSchedule;
 struct PreparedGraph;
 struct SubgraphQoSInfo;
 
+// Asks a worker to run a compiled result.
 struct WorkRequest {
-  WorkSchedule& schedule;  // is told when the work is done
-  uint16_t index;
-  int32_t number;  // in profiles
+  WorkSchedule& schedule;  // where the worker reports that the result is done
+  uint16_t index;          // the result's position in its graph
+  int32_t profileNumber;   // the result's number in the profiler's reports
   dla::CompiledResult& result;
   const ExecutionOptions& options;
   SubgraphQoSInfo* qos;
 };
 
-// A thread that runs the results of one device, one at a time, in the order in which they come.
+// A thread that runs the results of one device, one at a time, in the order of their requests.
 class Worker {
  public:
-  // Throws std::system_error when there can't be another thread. More requests than `capacity` at a
-  // time cost an allocation.
+  // Throws std::system_error if the thread can't be started. Memory is reserved for `capacity`
+  // requests, so that Enqueue allocates none unless more are waiting.
   Worker(Device& device, size_t capacity);
-  // Finishes what was enqueued.
+  // Runs the requests that are still waiting, and then ends the thread.
   ~Worker();
 
   void Enqueue(const WorkRequest& request);
@@ -46,18 +47,19 @@ class Worker {
   void Execute(const WorkRequest& request);
 
   Device& device_;
-  std::mutex mutex_;  // guards the two below
+  std::mutex mutex_;  // protects `queue_` and `stopping_`
   std::vector<WorkRequest> queue_;
   bool stopping_ = false;
   std::condition_variable condition_;
-  std::vector<WorkRequest> running_;  // the thread's own
+  std::vector<WorkRequest> running_;  // requests that the thread has taken; only it uses them
   std::thread thread_;
 };
 
+// The workers of a graph's devices.
 class WorkerPool {
  public:
-  // A worker for each device of the graph that can have work while others do. False, and a line in
-  // the log, when there can't be so many threads.
+  // Starts a worker for each device with a result that can run at the same time as others. Returns
+  // false, logs a warning and starts none if there can't be as many threads.
   bool Start(const PreparedGraph& graph);
   void Stop() { workers_.clear(); }
   bool IsRunning() const { return !workers_.empty(); }
