@@ -24,6 +24,7 @@ namespace {
 
 constexpr char kDefaultReportDirectory[] = "/data/vendor/nn/debug/";
 
+// Logs an error and returns `code`.
 template <typename... Args>
 QuirenResultCode Refuse(QuirenResultCode code, fmt::format_string<Args...> text, Args&&... args) {
   LogError(text, std::forward<Args>(args)...);
@@ -55,14 +56,16 @@ Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices,
       reportDirectory_(std::move(reportDirectory)),
       l1SizeKb_(GetMachineL1SizeKb()) {
   SetRuntime(Runtime::CreateDefault());
-  runtime_->GetSettings().coreMode = tuning::kEnableMultiZUNA.Get() ? 2 : 1;
-  qosHints_.showReport = Debugs(kDebugExecution);
+  constexpr uint8_t kSingleCore = 1, kDualCore = 2;
+  runtime_->GetSettings().coreMode = tuning::kEnableMultiZUNA.Get() ? kDualCore : kSingleCore;
+  qosHints_.showReport = IsDebugging(kDebugExecution);
   if (IsForDebug()) LogInfo("Create DebugCompilation");
 }
 
 Compilation::~Compilation() = default;
 
 void Compilation::SetRuntime(std::unique_ptr<Runtime> runtime) {
+  // The constructor has chosen the core mode, for all runtimes that follow.
   if (runtime_) runtime->GetSettings().coreMode = runtime_->GetSettings().coreMode;
   runtime->GetQoSInfo().ProcessId = static_cast<uint32_t>(getpid());
   runtime_ = std::move(runtime);
@@ -122,6 +125,7 @@ QuirenResultCode Compilation::SetOptimizationHint(uint32_t hint) {
   }
   LogInfo("Validate optimization hint code: {}", hint);
   if (hint & QUIREN_OPTIMIZE_BATCH) {
+    // The first dimension of the first input is the batch.
     const SubgraphRecord& graph = model_.graph;
     const std::vector<uint32_t> none;
     const std::vector<uint32_t>& dimensions =
@@ -151,13 +155,16 @@ QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
   return QUIREN_NO_ERROR;
 }
 
-bool Compilation::PrepareCompiler() {
-  // Where the caller's last option lacks its value, it would take the option that comes next.
-  std::vector<std::string> callers = {"adapter"};
-  callers.insert(callers.end(), optimizationStrings_.begin(), optimizationStrings_.end());
+bool Compilation::RecreateRuntime() {
+  // The caller's options are parsed alone first, to find a last one that lacks its value. In the
+  // whole command line it would take the option behind it for the value.
+  std::vector<std::string> callerArguments = {"adapter"};
+  callerArguments.insert(callerArguments.end(), optimizationStrings_.begin(),
+                         optimizationStrings_.end());
   std::unique_ptr<Runtime> runtime;
-  if (GlobalOptions().Parse(callers))
+  if (GlobalOptions().Parse(callerArguments)) {
     runtime = Runtime::CreateFromOptions(BuildCompilerArguments());
+  }
   if (!runtime) {
     LogError("Fail to re-create environment");
     return false;
@@ -192,7 +199,7 @@ QuirenResultCode Compilation::Compile() {
       return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
     }
   }
-  if (!PrepareCompiler() || !CompileModel(model_, GetCompilerOptions(), *runtime_)) {
+  if (!RecreateRuntime() || !CompileModel(model_, GetCompilerOptions(), *runtime_)) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
   }
@@ -208,8 +215,9 @@ QuirenResultCode Compilation::Compile() {
 
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
   {
-    const std::lock_guard lock(preparation_);
-    // A network is gone when it couldn't be loaded. Maybe there was just no memory then.
+    const std::lock_guard lock(prepareMutex_);
+    // The runtime drops a network that it couldn't load. That may have been for lack of memory
+    // only, so the model is compiled and loaded once more.
     const bool hasNetwork =
         runtime_->GetCompiledNetwork() || CompileModel(model_, GetCompilerOptions(), *runtime_);
     if (!hasNetwork || (!runtime_->IsPrepared() && !runtime_->Prepare())) {
@@ -217,19 +225,21 @@ std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
       return nullptr;
     }
   }
-  // A network that comes back from bytes has left its operations behind.
+  // A network that was restored from bytes can't run layer by layer: its model has no operations.
   if (IsForDebug() && !model_.graph.operations.empty()) return CreateDebugExecution();
   return std::make_unique<QuirenExecution>(*runtime_, model_, qosHints_, hmpTimeInfo_);
 }
 
 std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
-  // The compiler has used up the graph that it was given.
+  // The model is converted again, because the compiler has taken the first graph apart.
   auto context = std::make_unique<qir::Context>();
   if (!ConvertModel(model_, /*allowUnknown=*/false, context->GetModule())) return nullptr;
-  // Nobody misses what it leaves out either, and maybe no target takes that.
+  // Remove layers whose results aren't used. The compiler has removed them, too, so perhaps no
+  // target can run them.
   qir::DeadCodeEliminationPass().Run(*context->GetModule().GetMainGraph());
+
   CompilerOptions options(runtime_->GetOptions());
-  if (Debugs(kDebugCompilation)) {
+  if (IsDebugging(kDebugCompilation)) {
     std::string targets;
     for (const auto kind : ResolveTargets(devices_)) {
       targets += fmt::format("{}, ", compiler::TargetId::KindName(kind));
@@ -242,7 +252,8 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
 
 bool Compilation::LoadFromCache() {
   if (finished_) {
-    // As log readers know it: once here, and once in Compile.
+    // Finish calls Compile next, which logs the same line again. Whoever reads the log by a script
+    // may count on both.
     LogError("QuirenCompilation_finish called more than once");
     return false;
   }
@@ -276,7 +287,7 @@ std::vector<bool> Compilation::GetSupportedOperations() {
     LogError("Wrong desired targets.");
     return none;
   }
-  return PrepareCompiler() ? QuerySupportedOperations(model_, GetCompilerOptions()) : none;
+  return RecreateRuntime() ? QuerySupportedOperations(model_, GetCompilerOptions()) : none;
 }
 
 QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape) {
@@ -284,19 +295,22 @@ QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, Padded
   if (!finished_ || !network) {
     return Refuse(QUIREN_BAD_STATE, "padded shapes are known once the compilation is finished");
   }
+
+  // Find which parts of the network, called compiled results, use the input or output.
   const dla::CompiledGraph& graph = network->GetFirstGraph();
-  const auto& links = (isInput ? graph.mIOMap.mInputMap : graph.mIOMap.mOutputMap).mData;
-  if (index < 0 || static_cast<size_t>(index) >= links.size()) {
+  const auto& usesByIndex = (isInput ? graph.mIOMap.mInputMap : graph.mIOMap.mOutputMap).mData;
+  if (index < 0 || static_cast<size_t>(index) >= usesByIndex.size()) {
     return Refuse(QUIREN_BAD_DATA, "Fail to get IOMap, isInput{}, index: {}", int{isInput}, index);
   }
-  // Results that share an input lay it out alike.
-  const auto& entries = links[index];
-  if (entries.empty() || entries[0].mCompiledResultIdx >= graph.mCompiledResults.size()) {
+  const auto& uses = usesByIndex[index];
+  if (uses.empty() || uses[0].mCompiledResultIdx >= graph.mCompiledResults.size()) {
     return Refuse(QUIREN_BAD_DATA, "the network doesn't use {} {}", isInput ? "input" : "output",
                   index);
   }
-  const auto& result = *graph.mCompiledResults[entries[0].mCompiledResultIdx];
-  const dla::MemoryObject* object = result.mMemoryMap.FindObject(entries[0].mId);
+
+  // The first one tells the shape. If several parts read an input, they all need the same shape.
+  const auto& result = *graph.mCompiledResults[uses[0].mCompiledResultIdx];
+  const dla::MemoryObject* object = result.mMemoryMap.FindObject(uses[0].mId);
   if (!object) return QUIREN_BAD_DATA;
   const qir::Dimensions dimensions = object->GetPaddedDimensions();
   std::copy(dimensions.begin(), dimensions.end(), shape.dimensions.begin());

@@ -20,9 +20,11 @@ namespace quiren {
 class Runtime;
 struct CompilerOptions;
 
-// What is stored with a compiled network, beside the L1 size, which belongs to the machine.
+// The settings that are stored with a compiled network. The L1 size isn't among them: it depends on
+// the machine.
 struct CompilationSettings {
-  // Of each of the model's subgraphs. Filled in when it is stored; nobody reads it back.
+  // The operands of each of the model's subgraphs. They belong to the stored format, so they are
+  // filled in before a network is stored, but no code needs them when it is restored.
   std::vector<std::vector<OperandRecord>> subgraphOperands;
   int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
   int32_t priority = QUIREN_PRIORITY_MEDIUM;
@@ -33,13 +35,16 @@ struct CompilationSettings {
                 swDilatedConv)
 };
 
-// A finished model, the settings to compile it with, and the runtime that holds the result. The
-// operations below are those of the C interface, after its null checks; those that refuse leave the
-// compilation as it was.
+// A finished model, the settings to compile it with, and the runtime that holds the compiled
+// network.
+//
+// The public functions do the work of the QuirenCompilation_ functions in quiren.h, which have
+// checked their pointers for null. If one of them refuses a call, the compilation stays as it was.
 class Compilation {
  public:
-  // Null, and a line in the log, for a model that isn't finished. The model must outlive the
-  // compilation. The tuning key EnableDebugger makes every compilation one for debugging.
+  // Returns nullptr, and logs an error, for a model that isn't finished. The model must outlive the
+  // compilation. `forDebug` makes a compilation whose executions run layer by layer and write
+  // reports; so does the tuning key EnableDebugger.
   static std::unique_ptr<QuirenCompilation> Create(const ModelBuilder& model,
                                                    DeviceSelection devices = {},
                                                    bool forDebug = false);
@@ -57,62 +62,70 @@ class Compilation {
   void SetTrimIOAlignment(bool enable) { settings_.trimIOAlignment = enable; }
   void SetSWDilatedConv(bool enable) { settings_.swDilatedConv = enable; }
 
-  // Takes the network from the cache, or compiles it and fills the cache. There is none for
-  // debugging.
+  // Loads the network from the cache. When the cache doesn't have it, compiles the model and stores
+  // the network in the cache. Debug compilations don't use the cache.
   QuirenResultCode Finish();
   bool IsFinished() const { return finished_; }
 
-  // One flag for each operation of the model. For a compilation that serves nothing else.
+  // Returns for each operation of the model whether it can run on the chosen devices. This replaces
+  // the runtime, so call it only on a compilation that is made for this question.
   std::vector<bool> GetSupportedOperations();
 
-  // For a finished compilation. The first execution prepares the network, unless it was restored.
-  // Null when that fails. May be called from several threads.
+  // Creates an execution of a finished compilation, or returns nullptr if its network can't be
+  // loaded onto the devices. The first call loads it, unless the network was restored from bytes or
+  // from the cache, which loads it at once. May be called from several threads.
   std::unique_ptr<QuirenExecution> CreateExecution();
   QoSHints& GetQoSHints() { return qosHints_; }
 
-  // How an input or output of the finished network lies in memory.
+  // The shape that an input or output of the finished network has in memory, with the padding that
+  // its accelerator needs.
   struct PaddedShape {
     std::array<uint32_t, 4> dimensions;  // N, H, W, C
     uint64_t size;                       // in bytes
   };
   QuirenResultCode GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape);
 
-  // The model, the settings and the network as one row of bytes, which stays in the compilation.
+  // GetCompiledNetworkSize writes the model, the settings and the compiled network into
+  // `storedNetwork_` and tells its size. StoreCompiledNetwork copies it into the caller's buffer.
   QuirenResultCode GetCompiledNetworkSize(size_t& size);
   QuirenResultCode StoreCompiledNetwork(std::span<uint8_t> buffer);
-  // Takes over the parts of a StoredNetwork.
+  // Finishes the compilation with stored settings and a stored network, as ReadStoredNetwork
+  // returns them.
   QuirenResultCode Restore(std::span<const uint8_t> settings, std::span<const uint8_t> network);
 
-  // The arguments that the settings, the model, the machine and the tuning keys make for the
-  // compiler.
+  // Returns the compiler's command line. It depends on the settings, the model, the machine and the
+  // tuning keys.
   std::vector<std::string> BuildCompilerArguments() const;
 
  private:
-  // Makes the runtime from the arguments. False when they are wrong.
-  bool PrepareCompiler();
-  CompilerOptions GetCompilerOptions() const;  // those that the runtime was made with
+  // Replaces the runtime by one that is made with the compiler's command line. Returns false if an
+  // option in it has a wrong value.
+  bool RecreateRuntime();
+  // Returns the options that the runtime was made with, and adds the chosen targets.
+  CompilerOptions GetCompilerOptions() const;
   void SetRuntime(std::unique_ptr<Runtime> runtime);
   QuirenResultCode Compile();
   bool LoadFromCache();
   bool IsForDebug() const { return !reportDirectory_.empty(); }
   std::unique_ptr<QuirenExecution> CreateDebugExecution();
   void DumpCompiledNetwork();
+  // Returns an error unless the network can be stored now. `function` begins the log line.
   QuirenResultCode CheckStorable(const char* function) const;
 
   const ModelBuilder& model_;
   const DeviceSelection devices_;
-  const std::string reportDirectory_;  // empty unless it is for debugging
+  const std::string reportDirectory_;  // empty unless this is a debug compilation
   std::unique_ptr<Runtime> runtime_;
-  std::mutex preparation_;  // of the runtime
+  std::mutex prepareMutex_;  // lets only one thread load the network onto the devices
   bool finished_ = false;
 
   CompilationSettings settings_;
   uint32_t l1SizeKb_;
-  std::vector<std::string> optimizationStrings_;
+  std::vector<std::string> optimizationStrings_;  // the caller's compiler options, one word each
   QoSHints qosHints_;
   HmpTimeInfo hmpTimeInfo_{this};
   std::optional<CompilationCache> cache_;
-  std::vector<uint8_t> storedNetwork_;
+  std::vector<uint8_t> storedNetwork_;  // empty until GetCompiledNetworkSize
 };
 
 }  // namespace quiren

@@ -17,17 +17,19 @@
 namespace quiren {
 namespace {
 
+// The last characters of the files' names.
 constexpr char kNetworkFile = '1';
 constexpr char kSettingsFile = '2';
 
-// The two halves of a hash in decimal, the high one first.
+// Returns the 128-bit hash of `bytes` as text: its high half in decimal, then its low half.
 std::string HashText(std::span<const uint8_t> bytes) {
   const auto [low, high] = util::FarmHash128(bytes.data(), bytes.size());
   return std::to_string(high) + std::to_string(low);
 }
 
-// 32 letters, each for four bits of the token's hash.
-std::string FileStem(const CacheToken& token) {
+// Returns the beginning of the files' names: 32 letters from A to P, each for four bits of the
+// token's hash.
+std::string GetFileStem(const CacheToken& token) {
   const auto [low, high] = util::FarmHash128(token.data(), token.size());
   std::string stem;
   for (int shift = 0; shift < 64; shift += 4) {
@@ -37,25 +39,28 @@ std::string FileStem(const CacheToken& token) {
   return stem;
 }
 
-std::string Checksum(std::string_view text) {
+std::string GetChecksum(std::string_view text) {
   return std::to_string(util::FarmHash64(text.data(), text.size()));
 }
 
-// 0 for text that is no number.
+// Returns 0 if `text` is no number.
 int32_t ToInt(std::string_view text) {
   int32_t value = 0;
   std::from_chars(text.data(), text.data() + text.size(), value);
   return value;
 }
 
+// A file that is open for reading and writing.
 class File {
  public:
+  // `flags` are additional ones for open, such as O_CREAT.
   File(const std::string& path, int flags)
-      : fd_(open(path.c_str(), O_RDWR | O_CLOEXEC | flags, 0600)) {}
+      : fd_(open(path.c_str(), O_RDWR | O_CLOEXEC | flags, kOwnerMayReadAndWrite)) {}
   File(const File&) = delete;
   ~File() { Close(); }
 
   bool IsOpen() const { return fd_ >= 0; }
+  // Returns false if the system reports only now that it couldn't write all bytes.
   bool Close() {
     const int fd = std::exchange(fd_, -1);
     return fd < 0 || close(fd) == 0;
@@ -67,6 +72,7 @@ class File {
     HostMemory memory;
     size_t size = 0;
   };
+  // Returns std::nullopt if this is no regular file or can't be read.
   std::optional<Contents> Read() const {
     struct stat info;
     if (fstat(fd_, &info) != 0 || !S_ISREG(info.st_mode)) return {};
@@ -80,7 +86,7 @@ class File {
     return contents;
   }
 
-  // Replaces what the file held.
+  // Replaces the contents of the file.
   bool Write(std::span<const uint8_t> bytes) const {
     const auto writeSome = [this](const uint8_t* from, size_t size) {
       return write(fd_, from, size);
@@ -90,7 +96,11 @@ class File {
   }
 
  private:
-  // How far it came until there was no more, or nothing after an error.
+  static constexpr mode_t kOwnerMayReadAndWrite = 0600;
+
+  // Calls `transfer`, which reads or writes a part of `memory`, until all of it is done or the file
+  // has no more bytes. Returns the number of bytes that were transferred, or std::nullopt after an
+  // error.
   template <typename Transfer, typename T>
   static std::optional<size_t> Repeat(const Transfer& transfer, T* memory, size_t size) {
     size_t done = 0;
@@ -99,7 +109,7 @@ class File {
       if (step == 0) break;
       if (step > 0) {
         done += step;
-      } else if (errno != EINTR) {
+      } else if (errno != EINTR) {  // after a signal, the same call is repeated
         return {};
       }
     }
@@ -113,7 +123,18 @@ std::span<const uint8_t> AsBytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-// The line: hash of the network's file | token | preference | priority | checksum of all before it.
+// The fields of the line in the settings file, which are separated by "|".
+enum SettingsField {
+  kNetworkHash,   // of all bytes of the network file
+  kTokenHash,     // as in CompilationCache::token_
+  kPreference,    // a QuirenPreference
+  kPriority,      // a QuirenPriority
+  kLineChecksum,  // of the line up to here
+  kNumFields
+};
+
+// Returns the fields of the settings file. Returns std::nullopt, and logs an error, if the file is
+// damaged or belongs to another token.
 std::optional<std::vector<std::string>> ReadSettings(const File& file, const std::string& token) {
   const auto contents = file.Read();
   if (!contents) {
@@ -122,14 +143,16 @@ std::optional<std::vector<std::string>> ReadSettings(const File& file, const std
   }
   const std::string_view line = contents->text();
   std::vector<std::string> fields = util::Split(line, "|");
-  if (fields.size() == 5 && fields[1] == token &&
-      fields[4] == Checksum(line.substr(0, line.rfind('|')))) {
+  if (fields.size() == kNumFields && fields[kTokenHash] == token &&
+      fields[kLineChecksum] == GetChecksum(line.substr(0, line.rfind('|')))) {
     return fields;
   }
   LogError("Corrupted data cache");
   return {};
 }
 
+// Hands the network in the file to `restore`. The file holds `token`, then the network. `hash` is
+// the one that the settings file has for it.
 bool LoadNetwork(const File& file, const std::string& hash, const std::string& token,
                  const std::function<bool(std::span<const uint8_t>)>& restore) {
   const auto contents = file.Read();
@@ -152,14 +175,14 @@ bool LoadNetwork(const File& file, const std::string& hash, const std::string& t
 CompilationCache::CompilationCache(std::string directory, const CacheToken& token)
     : token_(HashText(token)) {
   if (!directory.empty() && !directory.ends_with('/')) directory += '/';
-  const std::string stem = directory + FileStem(token);
+  const std::string stem = directory + GetFileStem(token);
   networkPath_ = stem + kNetworkFile;
   settingsPath_ = stem + kSettingsFile;
 }
 
 std::optional<CompilationCache::Settings> CompilationCache::Load(
     const std::function<bool(std::span<const uint8_t>)>& restore) const {
-  File network(networkPath_, 0), settings(settingsPath_, 0);
+  File network(networkPath_, /*flags=*/0), settings(settingsPath_, /*flags=*/0);
   if (!network.IsOpen() || !settings.IsOpen()) {
     LogInfo("Cache is not available");
     return {};
@@ -169,11 +192,11 @@ std::optional<CompilationCache::Settings> CompilationCache::Load(
     LogError("Invalid data cache");
     return {};
   }
-  if (!LoadNetwork(network, fields->front(), token_, restore)) {
+  if (!LoadNetwork(network, (*fields)[kNetworkHash], token_, restore)) {
     LogError("Failed to load compilation");
     return {};
   }
-  return Settings{ToInt((*fields)[2]), ToInt((*fields)[3])};
+  return Settings{ToInt((*fields)[kPreference]), ToInt((*fields)[kPriority])};
 }
 
 void CompilationCache::Store(const Settings& settings,
@@ -183,24 +206,29 @@ void CompilationCache::Store(const Settings& settings,
     LogError("Failed to create cache");
     return;
   }
-  // A full disk takes some of a file, which serves nobody.
+  // If anything fails, remove both files. When the disk is full, for instance, only the first part
+  // of a file is written.
   auto removeFiles = llvm::make_scope_exit([this] {
     std::remove(networkPath_.c_str());
     std::remove(settingsPath_.c_str());
   });
+
   std::vector<uint8_t> bytes(token_.begin(), token_.end());
   if (!write(bytes) || !networkFile.Write(bytes)) {
     LogError("Failed to wite compilation cache to fd");
     LogError("Failed to save compilation cache");
     return;
   }
+
+  // See SettingsField.
   std::string line =
       fmt::format("{}|{}|{}|{}", HashText(bytes), token_, settings.preference, settings.priority);
-  line += '|' + Checksum(line);
+  line += '|' + GetChecksum(line);
   if (!settingsFile.Write(AsBytes(line))) {
     LogError("Failed to save data cache");
     return;
   }
+
   const bool closed = networkFile.Close();
   if (!settingsFile.Close() || !closed) {
     LogError("Failed to close cache");

@@ -12,10 +12,12 @@
 
 namespace quiren {
 
+// The bytes by which a caller identifies a compiled network in the cache.
 using CacheToken = std::array<uint8_t, 32>;
 
-// Two files that keep the result of a compilation, under names made from the caller's token: one
-// with the network, and a line of text that vouches for it and has two of the settings.
+// Keeps a compiled network in two files, whose names are made from the caller's token. The first
+// file holds the network. The second one holds a line of text with two settings of the compilation
+// and with checksums, by which Load recognises damaged files.
 class CompilationCache {
  public:
   struct Settings {
@@ -23,21 +25,21 @@ class CompilationCache {
     int32_t priority;
   };
 
-  // An empty directory is the working directory.
+  // An empty `directory` stands for the working directory.
   CompilationCache(std::string directory, const CacheToken& token);
 
-  // Hands the stored network to `restore`. Nothing, and a line in the log, when there is none, a
-  // file is damaged, or `restore` refuses it.
+  // Calls `restore` with the stored network and returns the stored settings. Returns std::nullopt,
+  // and logs why, if a file is missing or damaged, or if `restore` returns false.
   std::optional<Settings> Load(
       const std::function<bool(std::span<const uint8_t> network)>& restore) const;
 
-  // `write` appends the network to the bytes that it is given. A failure leaves lines in the log,
-  // and removes both files, unless one of them can't be opened.
+  // Writes both files. `write` has to append the network to `out`, and return false if it can't.
+  // After a failure, which is logged, neither file is left, unless one of them couldn't be opened.
   void Store(const Settings& settings,
              const std::function<bool(std::vector<uint8_t>& out)>& write) const;
 
  private:
-  std::string token_;  // as both files have it
+  std::string token_;  // a hash of the caller's token, as text; both files contain it
   std::string networkPath_;
   std::string settingsPath_;
 };

@@ -8,8 +8,9 @@ using namespace quiren;
 
 namespace {
 
-// Whoever is refused gets null. False when an argument is missing.
-bool Begin(const QuirenModel* model, QuirenCompilation** compilation) {
+// Returns whether a function that creates a compilation was given both of its pointers. Sets
+// `*compilation` to nullptr, which is what the caller gets if the function fails.
+bool HasPointers(const QuirenModel* model, QuirenCompilation** compilation) {
   if (compilation) *compilation = nullptr;
   return model && compilation;
 }
@@ -29,9 +30,10 @@ QuirenResultCode GetSupportedOperations(const QuirenModel& model, DeviceSelectio
   return QUIREN_NO_ERROR;
 }
 
-// Calls a setting of a compilation that is there.
+// Runs `body`, the code of the exported function `function`, which changes a setting. Refuses the
+// call if the caller has passed a null pointer, that is, if `hasArguments` is false.
 template <typename Body>
-int Set(const char* function, bool hasArguments, Body body) {
+int ChangeSetting(const char* function, bool hasArguments, Body body) {
   return CallExported(function, [&]() -> QuirenResultCode {
     if (!hasArguments) return RefuseNull(fmt::format("{} passed a nullptr", function).c_str());
     return body();
@@ -116,7 +118,7 @@ int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilatio
 
 int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {
-    if (!Begin(model, compilation)) {
+    if (!HasPointers(model, compilation)) {
       return RefuseNull("QuirenCompilation_create passed a nullptr.");
     }
     return Create(*model, {}, compilation);
@@ -126,7 +128,7 @@ int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation
 int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
                                        uint32_t deviceCount, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {
-    if (!Begin(model, compilation)) {
+    if (!HasPointers(model, compilation)) {
       return RefuseNull("QuirenCompilation_createForDevices passed a nullptr");
     }
     DeviceSelection selection;
@@ -141,7 +143,7 @@ int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* c
 
 int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {
-    if (!Begin(model, compilation)) {
+    if (!HasPointers(model, compilation)) {
       return RefuseNull("QuirenCompilation_create passed a nullptr.");
     }
     return Create(*model, {}, compilation, /*forDebug=*/true);
@@ -162,7 +164,7 @@ int QuirenCompilation_finish(QuirenCompilation* compilation) {
 
 int QuirenCompilation_setCaching(QuirenCompilation* compilation, const char* cacheDir,
                                  const uint8_t* token) {
-  return Set(__func__, compilation && cacheDir && token, [&] {
+  return ChangeSetting(__func__, compilation && cacheDir && token, [&] {
     CacheToken copy;
     std::copy_n(token, copy.size(), copy.begin());
     return compilation->SetCaching(cacheDir, copy);
@@ -170,35 +172,38 @@ int QuirenCompilation_setCaching(QuirenCompilation* compilation, const char* cac
 }
 
 int QuirenCompilation_setPreference(QuirenCompilation* compilation, int32_t preference) {
-  return Set(__func__, compilation, [&] { return compilation->SetPreference(preference); });
+  return ChangeSetting(__func__, compilation,
+                       [&] { return compilation->SetPreference(preference); });
 }
 
 int QuirenCompilation_setPriority(QuirenCompilation* compilation, int32_t priority) {
-  return Set(__func__, compilation, [&] { return compilation->SetPriority(priority); });
+  return ChangeSetting(__func__, compilation, [&] { return compilation->SetPriority(priority); });
 }
 
 int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t sizeKb) {
-  return Set(__func__, compilation, [&] { return compilation->SetL1MemorySizeKb(sizeKb); });
+  return ChangeSetting(__func__, compilation,
+                       [&] { return compilation->SetL1MemorySizeKb(sizeKb); });
 }
 
 int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32_t hint) {
-  return Set(__func__, compilation, [&] { return compilation->SetOptimizationHint(hint); });
+  return ChangeSetting(__func__, compilation,
+                       [&] { return compilation->SetOptimizationHint(hint); });
 }
 
 int QuirenCompilation_setOptimizationString(QuirenCompilation* compilation, const char* options) {
-  return Set(__func__, compilation && options,
-             [&] { return compilation->AddOptimizationString(options); });
+  return ChangeSetting(__func__, compilation && options,
+                       [&] { return compilation->AddOptimizationString(options); });
 }
 
 int QuirenCompilation_setTrimIOAlignment(QuirenCompilation* compilation, bool enable) {
-  return Set(__func__, compilation, [&] {
+  return ChangeSetting(__func__, compilation, [&] {
     compilation->SetTrimIOAlignment(enable);
     return QUIREN_NO_ERROR;
   });
 }
 
 int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enable) {
-  return Set(__func__, compilation, [&] {
+  return ChangeSetting(__func__, compilation, [&] {
     compilation->SetSWDilatedConv(enable);
     return QUIREN_NO_ERROR;
   });
@@ -206,22 +211,22 @@ int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enab
 
 int QuirenCompilation_getInputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
                                                uint32_t* dimensions) {
-  return GetPaddedDimensions(__func__, compilation, true, index, dimensions);
+  return GetPaddedDimensions(__func__, compilation, /*isInput=*/true, index, dimensions);
 }
 
 int QuirenCompilation_getOutputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
                                                 uint32_t* dimensions) {
-  return GetPaddedDimensions(__func__, compilation, false, index, dimensions);
+  return GetPaddedDimensions(__func__, compilation, /*isInput=*/false, index, dimensions);
 }
 
 int QuirenCompilation_getInputPaddedSize(QuirenCompilation* compilation, int32_t index,
                                          size_t* size) {
-  return GetPaddedSize(__func__, compilation, true, index, size);
+  return GetPaddedSize(__func__, compilation, /*isInput=*/true, index, size);
 }
 
 int QuirenCompilation_getOutputPaddedSize(QuirenCompilation* compilation, int32_t index,
                                           size_t* size) {
-  return GetPaddedSize(__func__, compilation, false, index, size);
+  return GetPaddedSize(__func__, compilation, /*isInput=*/false, index, size);
 }
 
 int QuirenCompilation_getCompiledNetworkSize(QuirenCompilation* compilation, size_t* size) {

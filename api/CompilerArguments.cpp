@@ -9,7 +9,7 @@
 namespace quiren {
 namespace {
 
-// How many execution times the frequency-hint library knows from earlier runs.
+// Returns how many execution times the frequency-hint library knows from earlier runs.
 uint32_t CountKnownTimes() {
   static const auto read = reinterpret_cast<uint32_t (*)()>(LoadHmpSymbol("HMPReadFileInternal"));
   return read ? read() : 0;
@@ -18,8 +18,12 @@ uint32_t CountKnownTimes() {
 }  // namespace
 
 std::vector<std::string> Compilation::BuildCompilerArguments() const {
+  // The first argument stands for the program's name.
   std::vector<std::string> arguments = {"adapter"};
   arguments.insert(arguments.end(), optimizationStrings_.begin(), optimizationStrings_.end());
+
+  // Functions that add an option: a plain one, if `condition` is true, one with a number, and one
+  // with a text, unless that is empty. `addAndLog` also mentions the option in the log.
   const auto add = [&](bool condition, const char* option) {
     if (condition) arguments.push_back(option);
   };
@@ -29,14 +33,15 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
   const auto addText = [&](const char* option, const std::string& value) {
     if (!value.empty()) arguments.insert(arguments.end(), {option, value});
   };
+  // Agents are the parts of the compiler that cut a graph into tiles, each for another purpose.
   const auto addAgent = [&](bool condition, const char* name) {
     if (!condition) return;
     LogInfo("Add GNO agent: {}", name);
     arguments.push_back(std::string("--gno=") + name);
   };
-  const bool explains = Debugs(kDebugCompilation);
-  const auto addExplained = [&](bool condition, const char* option) {
-    if (condition && explains) LogInfo("Enabling {}", option);
+  const bool logsDetails = IsDebugging(kDebugCompilation);
+  const auto addAndLog = [&](bool condition, const char* option) {
+    if (condition && logsDetails) LogInfo("Enabling {}", option);
     add(condition, option);
   };
 
@@ -47,45 +52,50 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
   add(isProfiled, "--time-report");
   add(isProfiled, "--gen-debug-info");
   if (l1SizeKb_ != 0) {
-    const int64_t tuned = tuning::kAdapterAxuTcmSizeKb.Get();
-    addValue("--l1-size-kb", tuned ? tuned : l1SizeKb_);
+    const int64_t tunedSizeKb = tuning::kAdapterAxuTcmSizeKb.Get();
+    addValue("--l1-size-kb", tunedSizeKb ? tunedSizeKb : l1SizeKb_);
   }
 
+  // Each optimisation hint has an agent.
   const uint32_t hint = settings_.optimizationHint;
   const bool isMultiCore = hint & QUIREN_OPTIMIZE_MULTI_CORE || tuning::kEnableMultiZUNA.Get();
   addAgent(hint & QUIREN_OPTIMIZE_BATCH, "BMP");
   addAgent(hint & QUIREN_OPTIMIZE_DEPTH_FIRST, "NDF");
   addAgent(isMultiCore, "SMP");
   if (isMultiCore) {
-    const int64_t tuned = tuning::kAdapterZunaCoreNum.Get();
-    addValue("--num-zuna", tuned ? tuned : HwConfig::GetInt({"devices", "ZUNA", "amount"}));
+    const int64_t tunedCores = tuning::kAdapterZunaCoreNum.Get();
+    addValue("--num-zuna",
+             tunedCores ? tunedCores : HwConfig::GetInt({"devices", "ZUNA", "amount"}));
   }
 
   add(model_.suppressInputConversion, "--suppress-input");
   add(model_.suppressOutputConversion, "--suppress-output");
-  addExplained(settings_.trimIOAlignment, "--trim-io-alignment");
-  addExplained(settings_.swDilatedConv, "--use-sw-dilated-conv");
-  add(explains, "--show-exec-plan");
+  addAndLog(settings_.trimIOAlignment, "--trim-io-alignment");
+  addAndLog(settings_.swDilatedConv, "--use-sw-dilated-conv");
+  add(logsDetails, "--show-exec-plan");
 
+  // For the GPU.
   add(tuning::kClProfle.Get(), "--clprofile");
   add(tuning::kClFinish.Get(), "--clfinish");
   addText("--vexl-dir", tuning::kVexlDumpDir.Get());
   addText("--cltuning-mode", tuning::kClTuningMode.Get());
   addText("--cltuner-file", tuning::kClTunerFilePath.Get());
 
+  // For the frequency-hint library, see HmpTimeInfo.h.
   if (const char* data = GetHmpConfigData()) {
     addText("--h2o-settingdata", data);
     add(true, "--h2o-enable");
-    if (explains) LogInfo("H2O enable");
+    if (logsDetails) LogInfo("H2O enable");
     addValue("--h2o-information", CountKnownTimes());
-    // The name under which the library will learn this compilation's times.
+    // The library knows this compilation by its address.
     addValue("--h2o-handle", static_cast<int64_t>(reinterpret_cast<uintptr_t>(this)));
   }
 
+  // Whatever else a developer asks for.
   if (const std::string more = tuning::kAdapterCompilerOptions.Get(); !more.empty()) {
     for (std::string& piece : util::Split(more, " ")) arguments.push_back(std::move(piece));
   }
-  if (explains) {
+  if (logsDetails) {
     for (const std::string& argument : arguments) LogInfo(" Optimization arg: {}", argument);
   }
   return arguments;

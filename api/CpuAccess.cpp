@@ -19,19 +19,27 @@ Allocator* CreateAllocator() {
   return create ? create() : nullptr;
 }
 
-struct Function {
+// A function of the platform that begins or ends the CPU's access to a file.
+struct SyncFunction {
   const char* name;
-  std::atomic<Sync*> address = nullptr;
-  std::atomic<uint32_t> misses = 0;
+  std::atomic<Sync*> address = nullptr;  // nullptr until the function is found
+  std::atomic<uint32_t> misses = 0;      // how many calls didn't find it
 };
-constinit Function start{"DmabufHeapCpuSyncStart"}, end{"DmabufHeapCpuSyncEnd"};
+constinit SyncFunction start{"DmabufHeapCpuSyncStart"}, end{"DmabufHeapCpuSyncEnd"};
 
-bool Call(Function& function, int fd) {
+// Calls `function` for the file. Returns false, and logs an error, if that fails.
+bool Call(SyncFunction& function, int fd) {
   constexpr int kReadAndWrite = 3;
-  // There may be no descriptor or memory to open the library with, just now. Where there is no such
-  // library, looking for it takes time: after 20 misses, only one call in 20 looks again.
   auto& [name, address, misses] = function;
-  if (!address && (misses < 20 || misses % 20 == 0)) address = library.Find<Sync>(name);
+
+  // The library can't be opened while the process has no free descriptor or memory, so a later call
+  // searches again. On a machine without the library that would take time at every call. Therefore,
+  // after 20 calls without success, only every 20th one searches.
+  constexpr uint32_t kPatience = 20;
+  if (!address && (misses < kPatience || misses % kPatience == 0)) {
+    address = library.Find<Sync>(name);
+  }
+
   int result = -1;
   if (Sync* const sync = address) {
     static Allocator* const allocator = CreateAllocator();
@@ -43,9 +51,10 @@ bool Call(Function& function, int fd) {
   return result == 0;
 }
 
+// Synchronises the CPU's caches with the file.
 bool Flush(int fd) {
   const TraceSection section("FlushDmaBuffer");
-  if (Debugs(kDebugMemory)) LogInfo("FlushDmaBuffer fd: {}", fd);
+  if (IsDebugging(kDebugMemory)) LogInfo("FlushDmaBuffer fd: {}", fd);
   return Call(start, fd) && Call(end, fd);
 }
 
@@ -58,6 +67,7 @@ CpuAccess::CpuAccess(std::span<const int> files) {
 }
 
 CpuAccess::~CpuAccess() {
+  // Access ends for all files, but after an error none is flushed any more.
   bool flushes = true;
   for (const int fd : files_) flushes = Call(end, fd) && flushes && Flush(fd);
 }

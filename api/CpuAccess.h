@@ -4,21 +4,25 @@
 
 namespace quiren {
 
-// Between CPU and devices, caches are kept coherent by telling the platform when the CPU works in a
-// file. What the CPU writes without a word may be dropped when it begins the next time.
+// Tells the platform that the CPU reads and writes memory which it shares with devices, from the
+// constructor to the destructor. The memory is given by its file descriptors.
 //
-// Devices see what the CPU has written before and meanwhile, and the CPU, behind it, what they
-// have. A file that fails leaves a line in the log, and is the last one.
+// The platform synchronises the CPU's caches with the memory at both ends. So devices see all that
+// the CPU has written until the destructor, and afterwards the CPU sees all that the devices have
+// written. What the CPU writes while there is no CpuAccess normally reaches the devices when the
+// next one begins. But it may get lost then, for instance if devices have written next to it.
+//
+// If a file can't be synchronised, an error is logged, and the files after it are left out.
 class CpuAccess {
  public:
-  // The descriptors must stay where they are.
+  // `files` isn't copied: the array must outlive this object.
   explicit CpuAccess(std::span<const int> files);
   ~CpuAccess();
   CpuAccess(const CpuAccess&) = delete;
   CpuAccess& operator=(const CpuAccess&) = delete;
 
  private:
-  std::span<const int> files_;  // that the CPU works in
+  std::span<const int> files_;  // those that were synchronised, and will be again at the end
 };
 
 }  // namespace quiren

@@ -35,7 +35,7 @@ std::span<const DeviceTarget> GetDeviceTargets() { return kTargets; }
 std::vector<QuirenDevice> BuildDeviceTable() {
   std::vector<QuirenDevice> table;
   for (const auto& [kind, device, isPresent] : kTargets) {
-    // The first target that is present describes the device.
+    // A device's description is the first of its targets that this machine has.
     if (*device && std::ranges::find(table, device, &QuirenDevice::name) == table.end() &&
         isPresent()) {
       table.push_back({device, std::string(TargetId::KindName(kind))});

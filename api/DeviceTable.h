@@ -7,27 +7,30 @@
 #include "common/TargetId.h"
 #include "quiren/quiren.h"
 
-// An accelerator as callers see it: one name may stand for several compile targets.
+// An accelerator as callers see it. One device may stand for several compile targets: "vyk-dsp" is
+// the VPU and the KIPU.
 struct QuirenDevice {
-  std::string name;
-  std::string description;
+  std::string name;         // "vyk-zuna"
+  std::string description;  // the name of its first compile target on this machine: "ZUNA_2_1"
 };
 
 namespace quiren {
 
-// A compile target that a machine may have, and the device that stands for it.
+// A compile target that a machine may have, and the device that it belongs to.
 struct DeviceTarget {
   compiler::TargetId::Kind kind;
-  const char* device;  // empty for a target that callers can't choose
-  bool (*isPresent)();
+  const char* device;   // the device's name; empty for a target that callers can't choose
+  bool (*isPresent)();  // whether this machine has the target
 };
-// All of them.
+
+// Returns all targets, whether this machine has them or not.
 std::span<const DeviceTarget> GetDeviceTargets();
 
-// From what HwConfig answers now.
+// Returns the devices of this machine, as HwConfig describes it at this moment.
 std::vector<QuirenDevice> BuildDeviceTable();
 
-// The table of this process. Callers hold on to the addresses of its entries.
+// Returns the devices that callers choose from. The table is built at the first call and stays for
+// the life of the process, because callers keep pointers to its entries.
 std::vector<QuirenDevice>& GetDeviceTable();
 
 }  // namespace quiren

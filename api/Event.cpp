@@ -11,13 +11,14 @@
 namespace quiren {
 namespace {
 
-// Signals when both do. Nothing when the platform can't merge fences.
+// Returns a fence that signals when both have, or an empty descriptor if the platform can't merge
+// them.
 util::FileDescriptor MergeFences(const util::FileDescriptor& first,
                                  const util::FileDescriptor& second) {
   static PlatformLibrary library("libsync.so");
   static const auto merge = library.Find<int(const char*, int, int)>("sync_merge");
   util::FileDescriptor merged(merge ? merge("Merged Fd", first.Get(), second.Get()) : -1);
-  if (Debugs(kDebugExecution)) {
+  if (IsDebugging(kDebugExecution)) {
     LogInfo("fd1:{}, fd2:{}, merged fd:{}", first.Get(), second.Get(), merged.Get());
   }
   return merged;
@@ -27,7 +28,7 @@ util::FileDescriptor MergeFences(const util::FileDescriptor& first,
 
 bool WaitForFence(int fence) {
   const FenceState state = AwaitFence(fence);
-  if (Debugs(kDebugExecution)) LogInfo("sync_wait status: {}", static_cast<int>(state));
+  if (IsDebugging(kDebugExecution)) LogInfo("sync_wait status: {}", static_cast<int>(state));
   return state == FenceState::kSignalled;
 }
 

@@ -77,7 +77,8 @@ int QuirenExecution_compute(QuirenExecution* execution) {
 
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
-                                                 uint32_t count, uint64_t, QuirenEvent** event) {
+                                                 uint32_t count, uint64_t /*duration*/,
+                                                 QuirenEvent** event) {
   return CallExported(__func__, [&] {
     constexpr char kNullText[] = "QuirenExecution_startComputeWithDependencies passed a nullptr";
     if (!event) return RefuseNull(kNullText);
@@ -85,14 +86,15 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
     if (!execution || (!dependencies && count != 0)) return RefuseNull(kNullText);
     if (std::count(dependencies, dependencies + count, nullptr) != 0) return RefuseNull(kNullText);
 
-    auto answer = std::make_unique<QuirenEvent>(util::FileDescriptor(), nullptr);
+    // Allocated first: if there is no memory for it, the inference must not have started.
+    auto newEvent = std::make_unique<QuirenEvent>(util::FileDescriptor(), /*inference=*/nullptr);
     util::FileDescriptor outputFence;
     std::shared_ptr<FenceEvent> inference;
     const QuirenResultCode result =
         execution->ComputeFenced(JoinFences({dependencies, count}), outputFence, inference);
     if (result == QUIREN_NO_ERROR) {
-      *answer = {std::move(outputFence), std::move(inference)};
-      *event = answer.release();
+      *newEvent = {std::move(outputFence), std::move(inference)};
+      *event = newEvent.release();
     }
     return result;
   });
@@ -115,7 +117,7 @@ int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue) {
   return CallExported(__func__, [&] {
     if (!execution) return RefuseNull("QuirenExecution_setBoostHint passed a nullptr.");
-    if (boostValue > 100) {
+    if (boostValue > QoSHints::kFullBoost) {
       LogError("QuirenExecution_setBoostHint passed an invalid boost value.");
       return QUIREN_BAD_DATA;
     }
@@ -155,7 +157,7 @@ int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t o
   return CallExported(__func__, [&] {
     if (!memory) return RefuseNull("QuirenMemory_createFromFd passed a nullptr");
     *memory = nullptr;
-    // Devices know every byte of it by 32 bits.
+    // Devices address the bytes of a file with 32 bits.
     constexpr size_t kEnd = std::numeric_limits<uint32_t>::max();
     if (size == 0 || fd < 0 || size > kEnd || offset > kEnd - size) {
       LogError("Invalid size or fd");
@@ -175,7 +177,7 @@ int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, Quiren
     if (!memory || !buffer) {
       return RefuseNull("QuirenMemory_createFromAHardwareBuffer passed a nullptr");
     }
-    // The platform locks, and so writes, what a caller may hold as constant.
+    // The platform's function that locks a hardware buffer takes a pointer to a non-constant one.
     *memory = new QuirenMemory{.hardwareBuffer = const_cast<AHardwareBuffer*>(buffer)};
     return QUIREN_NO_ERROR;
   });
@@ -191,11 +193,11 @@ int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event) {
     if (!event) return RefuseNull("QuirenEvent_createFromSyncFenceFd passed a nullptr");
     *event = nullptr;
     util::FileDescriptor fence = util::DuplicateDescriptor(fd);
-    if (fd < 1 || !fence) {
+    if (fd < 1 || !fence) {  // quiren.h says that 0 is refused, too
       LogError("QuirenEvent_createFromSyncFenceFd passed an invalid fd: {}", fd);
       return QUIREN_BAD_DATA;
     }
-    *event = new QuirenEvent(std::move(fence), nullptr);
+    *event = new QuirenEvent(std::move(fence), /*inference=*/nullptr);
     return QUIREN_NO_ERROR;
   });
 }

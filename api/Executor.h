@@ -24,22 +24,25 @@ struct ModelBuilder;
 struct OperandRecord;
 struct QoSHints;
 
-// The buffers of one caller, and the inferences on them.
+// An execution: the buffers that a caller has set for the inputs and outputs of a network, and the
+// inferences that run on them.
 //
-// Executions of one compilation share its runtime, which forgets its bindings after each inference.
-// So an execution keeps its own, and hands them over anew each time, under the runtime's lock.
+// All executions of a compilation share its runtime, which forgets the buffers after each
+// inference. So an execution remembers them, and hands them to the runtime before each inference
+// while it holds the runtime's lock.
 //
-// The operations are those of the C interface, after its null checks.
+// The public functions do the work of the QuirenExecution_ functions in quiren.h, which have
+// checked their pointers for null.
 class Executor {
  public:
-  // All of it must outlive the execution; the runtime is prepared.
+  // The runtime has to be prepared, and all arguments must outlive the execution.
   Executor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times);
-  // Waits for an inference that is still under way.
+  // Waits for an inference that is still running.
   virtual ~Executor();
   Executor(const Executor&) = delete;
   Executor& operator=(const Executor&) = delete;
 
-  // The type may be null. It is read for the dimensions that the model leaves open.
+  // `type` gives the dimensions that the model leaves open. It may be nullptr if there are none.
   QuirenResultCode SetInput(uint32_t index, const QuirenOperandType* type, const void* buffer,
                             size_t length);
   QuirenResultCode SetOutput(uint32_t index, void* buffer, size_t length);
@@ -48,9 +51,15 @@ class Executor {
   QuirenResultCode SetOutputFromMemory(uint32_t index, const QuirenMemory& memory, size_t offset,
                                        size_t length);
 
+  // Runs the network and returns when the outputs are written.
   virtual QuirenResultCode Compute();
-  // Starts once the input fence has signalled, and answers a fence of its own and the inference
-  // behind it. Where the network can't run behind fences, both stay empty: the outputs are written.
+
+  // Starts the network without waiting for it. The devices begin once `inputFence` has signalled.
+  // Sets `outputFence`, which signals when they are done, and `inference`, by which to wait for the
+  // outputs. Event.h says what a fence is.
+  //
+  // If the network can't run behind fences, this function waits for `inputFence` and calls Compute.
+  // It then leaves `outputFence` and `inference` empty.
   QuirenResultCode ComputeFenced(util::FileDescriptor inputFence, util::FileDescriptor& outputFence,
                                  std::shared_ptr<FenceEvent>& inference);
 
@@ -60,67 +69,93 @@ class Executor {
   QuirenResultCode GetOutputDimensions(uint32_t index, qir::Dimensions& dims) const;
 
  protected:
-  // For an execution that doesn't run the compiled network, or looks at what that has written.
+  // The functions up to GetLoopTimeoutMs are for a derived class that runs the network in its own
+  // way, or reads the inputs and outputs of an inference.
+
   struct BoundMemory {
     std::span<uint8_t> bytes;
-    qir::Dimensions dims;  // of an input
+    qir::Dimensions dims;  // of an input; empty for an output
   };
-  // Nothing for what was never set. The memory stays until ReleaseMemory.
-  std::optional<BoundMemory> OpenInput(uint32_t index) { return Open(inputs_[index]); }
-  std::optional<BoundMemory> OpenOutput(uint32_t index) { return Open(outputs_[index]); }
+  // Return the buffer that the caller has set, or std::nullopt if there is none or it can't be
+  // accessed. `bytes` is null for an input that was set to have no value. The bytes can be used
+  // until ReleaseMemory.
+  std::optional<BoundMemory> GetInputMemory(uint32_t index) { return GetMemory(inputs_[index]); }
+  std::optional<BoundMemory> GetOutputMemory(uint32_t index) { return GetMemory(outputs_[index]); }
   void ReleaseMemory() { heldMemory_.clear(); }
-  // Before an inference. The end of the answer flushes them again.
+
+  // Synchronises the CPU's caches with the caller's memory objects now, and once more when the
+  // returned object is destroyed. Call it before an inference, and keep the object until its end.
   CpuAccess FlushDmaBuffers() const { return CpuAccess(memoryFds_); }
   void SetOutputDimensions(uint32_t index, const qir::Dimensions& dims) {
-    openOutputs_[index] = dims;
+    outputDimensions_[index] = dims;
   }
-  // 0 is no limit; shorter ones than a millisecond become one.
+  // Returns the loop timeout in whole milliseconds, where 0 means no limit. A shorter timeout than
+  // a millisecond counts as one.
   uint32_t GetLoopTimeoutMs() const;
 
+  // Returns whether the network can run behind fences with the buffers that are set now.
   virtual bool CanRunFenced() const;
 
  private:
-  // An input or output, as it was set last.
+  // The buffer of an input or output, as the caller has set it last: either plain memory at
+  // `address`, or a part of the memory object `pool`.
   struct Binding {
     bool isSet = false;
-    bool isNew = false;       // not yet handed to the runtime
-    void* address = nullptr;  // of plain memory
+    bool isNew = false;  // the runtime hasn't got it yet
+    void* address = nullptr;
     size_t length = 0;
-    qir::Dimensions dims;  // of an input that the model leaves open, else empty
+    qir::Dimensions dims;  // of an input; empty for an output
     std::optional<RunTimePoolInfo> pool;
-    IoBufferDescriptor descriptor;  // of the part of the pool
+    IoBufferDescriptor descriptor;  // where the buffer lies in the file of `pool`
 
+    // Returns true, too, if that can't be known.
     bool Overlaps(const Binding& other) const;
   };
+
+  // Memory that the CPU can access as long as this object exists.
   struct HeldMemory {
-    const AHardwareBuffer* buffer;
+    const AHardwareBuffer* buffer;  // nullptr if the memory belongs to no hardware buffer
     std::shared_ptr<uint8_t> memory;
   };
 
-  // The dimensions that a caller gives to an input. Nothing, and a line in the log, when they
-  // contradict the model or leave something open.
+  // Returns the dimensions of an input. They come from the model, and where it leaves one open,
+  // from `type`. Returns std::nullopt, and logs an error, if `type` contradicts the model or if a
+  // dimension is still open.
   std::optional<qir::Dimensions> GetInputDimensions(uint32_t index,
                                                     const QuirenOperandType* type) const;
+  // Returns whether `length` bytes are enough for an input of these dimensions.
   bool HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const;
-  void Keep(std::vector<Binding>& bindings, uint32_t index, Binding binding);
-  std::optional<Binding> OpenMemory(const QuirenMemory& memory, size_t offset, size_t length,
-                                    bool isOutput) const;
+  // Replaces a binding of `inputs_` or `outputs_`, and updates `memoryFds_`.
+  void SetBinding(std::vector<Binding>& bindings, uint32_t index, Binding binding);
+  // Returns a binding to a part of a memory object, or std::nullopt if that can't be used.
+  std::optional<Binding> CreateMemoryBinding(const QuirenMemory& memory, size_t offset,
+                                             size_t length, bool isOutput) const;
 
-  // Nothing when an input would be copied before its fence has signalled, or an output behind its
-  // own.
+  // Runs the network behind fences. Returns std::nullopt, without running it, if the runtime would
+  // have to copy a buffer: it would copy inputs before `inputFence` has signalled, and outputs
+  // after `outputFence` has.
   std::optional<QuirenResultCode> StartFenced(int inputFence, util::FileDescriptor& outputFence,
                                               std::shared_ptr<FenceEvent>& inference);
-  // Waits for the inferences of others. As long as the answer is kept, Bind and then Infer may run.
-  std::unique_lock<std::mutex> TakeRuntime();
-  QuirenResultCode Bind();
-  QuirenResultCode Infer(FenceRecord* fence);
 
-  QuirenResultCode BindAll();
-  // Whether results may be written before all of the input has been read.
+  // Waits until no other execution uses the runtime, and locks it. The lock is needed for
+  // BindBuffers and the RunInference that follows.
+  std::unique_lock<std::mutex> LockRuntime();
+  // Hands all buffers to the runtime. If one of them is refused, the runtime forgets the others.
+  QuirenResultCode BindBuffers();
+  QuirenResultCode BindInputs();
+  QuirenResultCode BindOutputs();
+  // Runs the network on the buffers that are bound. `fence` is nullptr for an inference that ends
+  // before this function returns.
+  QuirenResultCode RunInference(FenceRecord* fence);
+
+  // Returns whether an output overlaps this input, so that the network may write results there
+  // before it has read all of the input.
   bool IsOverwritten(const Binding& input) const;
+  // Returns where the CPU finds the buffer, or nullptr if it can't be accessed. The memory of a
+  // pool goes to `heldMemory_`.
   void* GetAddress(const Binding& binding);
-  std::optional<BoundMemory> Open(const Binding& binding);
-  void KeepOutputDimensions();
+  std::optional<BoundMemory> GetMemory(const Binding& binding);
+  void SaveOutputDimensions();
 
   Runtime& runtime_;
   const ModelBuilder& model_;
@@ -129,11 +164,12 @@ class Executor {
 
   std::vector<Binding> inputs_;
   std::vector<Binding> outputs_;
-  std::vector<int> memoryFds_;                               // of all pools, in ascending order
-  std::vector<std::optional<qir::Dimensions>> openOutputs_;  // of the last inference
+  std::vector<int> memoryFds_;  // the files of all pools, in ascending order and each once
+  // The dimensions in the last inference, for each output whose dimensions the model leaves open.
+  std::vector<std::optional<qir::Dimensions>> outputDimensions_;
   uint64_t loopTimeoutNs_ = Quiren_getDefaultLoopTimeout();
-  std::vector<HeldMemory> heldMemory_;  // that an inference works in
-  std::shared_ptr<FenceEvent> fencedInference_;
+  std::vector<HeldMemory> heldMemory_;           // what the current inference uses
+  std::shared_ptr<FenceEvent> fencedInference_;  // the last one that ran behind fences
 };
 
 }  // namespace quiren

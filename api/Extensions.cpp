@@ -5,7 +5,8 @@
 namespace quiren {
 namespace {
 
-// The operation is whatever its last operand names.
+// The general-operation extension has one type of operation, whose last input is a text that names
+// the operation, and one type of operand, for this text.
 constexpr uint16_t kNamedOperation[] = {0};
 constexpr uint16_t kNameOperand[] = {256};
 constexpr Extension kExtensions[] = {

@@ -6,17 +6,24 @@
 
 namespace quiren {
 
-// A set of operation and operand types beyond the standard ones. A model gives each extension that
-// it uses a prefix; the code of a type is then (prefix << 16) | type.
+// A set of operation and operand types beyond those of quiren.h. A model numbers the extensions
+// that it uses from 1 on. That number is the extension's prefix in this model, and the code of a
+// type is (prefix << 16) | type.
 struct Extension {
   std::string_view name;
   std::span<const uint16_t> operationTypes;
   std::span<const uint16_t> operandTypes;
 };
 
-// Null for a name that is no extension.
+inline constexpr int32_t kExtensionPrefixShift = 16;
+
+// Returns nullptr if there is no extension of this name.
 const Extension* FindExtension(std::string_view name);
 
-constexpr bool IsExtensionType(int32_t type) { return type >= 1 << 16; }
+// Returns whether the code of an operation or operand type belongs to an extension.
+constexpr bool IsExtensionType(int32_t type) { return type >= 1 << kExtensionPrefixShift; }
+
+// Returns the type within its extension, without the prefix.
+constexpr int32_t GetTypeWithinExtension(int32_t type) { return type & 0xFFFF; }
 
 }  // namespace quiren

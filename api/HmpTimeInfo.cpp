@@ -11,7 +11,9 @@
 namespace quiren {
 namespace {
 
-// Calls visit(device, command) for every sub-command of a device that the network uses.
+// Sub-commands are the pieces of work that devices do in an inference. Calls visit(device, command)
+// for each of them, with the record of its device, unless the network has no record for that
+// device.
 template <typename Visit>
 void ForEachSubCommand(QoSInfo& qos, Visit visit) {
   for (const SubgraphQoSInfo& subgraph : qos.subgraphs) {
@@ -21,6 +23,8 @@ void ForEachSubCommand(QoSInfo& qos, Visit visit) {
   }
 }
 
+// Sets the measurements of each device: the sum of its sub-commands' times, their largest
+// bandwidth, and the average of their boost values, weighted by time.
 void SumUpDevices(QoSInfo& qos) {
   for (auto& [kind, device] : qos.devices) {
     device.executionTime = 0;
@@ -32,7 +36,7 @@ void SumUpDevices(QoSInfo& qos) {
     device.bandwidth = std::max(device.bandwidth, command.bandwidth);
   });
 
-  std::map<const DeviceQoSInfo*, float> boosts;  // weighted by time
+  std::map<const DeviceQoSInfo*, float> boosts;
   ForEachSubCommand(qos, [&boosts](DeviceQoSInfo& device, const SubCmdQoSInfo& command) {
     if (device.executionTime == 0) return;
     boosts[&device] += static_cast<float>(command.executionTime * command.boostValue) /
@@ -43,14 +47,17 @@ void SumUpDevices(QoSInfo& qos) {
   }
 }
 
+// Sets the measurements of the network in the same way, from those of its devices. Then gives each
+// device the network's bandwidth.
 void SumUpNetwork(QoSInfo& qos) {
-  uint64_t time = 0;
+  constexpr uint64_t kNsPerUs = 1000;
+  uint64_t time = 0;  // microseconds
   qos.Bandwidth = 0;
   for (const auto& [kind, device] : qos.devices) {
     time += device.executionTime;
     qos.Bandwidth = std::max(qos.Bandwidth, device.bandwidth);
   }
-  qos.ExecTime = time * 1000;
+  qos.ExecTime = time * kNsPerUs;
   qos.ExecBoostValue = 0;
   for (auto& [kind, device] : qos.devices) {
     device.bandwidth = qos.Bandwidth;
@@ -80,7 +87,8 @@ HmpTimeInfo::~HmpTimeInfo() {
     std::vector<Record> records;
     for (const auto& [kind, seconds] : bestTimes_) records.push_back({kind, seconds});
     setTimeInfo(owner_, std::move(records));
-  } catch (const std::bad_alloc&) {  // the library learns them another time
+  } catch (const std::bad_alloc&) {
+    // The times are only hints. They can be reported after a later run.
   }
 }
 
@@ -89,11 +97,12 @@ void HmpTimeInfo::CollectQoSData(QoSInfo& qos) {
   SumUpDevices(qos);
   SumUpNetwork(qos);
   for (const auto& [kind, device] : qos.devices) {
-    // eDMA only moves data, and has no clock to boost.
+    // The library gets no times of EDMA, which only moves data.
     if (device.executionTime == 0 || compiler::TargetId::KindName(kind).starts_with("EDMA")) {
       continue;
     }
-    const double seconds = device.executionTime / 1e6;
+    constexpr double kUsPerSecond = 1e6;
+    const double seconds = device.executionTime / kUsPerSecond;
     const auto [best, isNew] = bestTimes_.try_emplace(kind, seconds);
     if (!isNew) best->second = std::min(best->second, seconds);
   }

@@ -9,19 +9,19 @@
 namespace quiren {
 namespace {
 
+// The platform's functions for its trace. If one of them is missing, all are nullptr.
 struct Tracer {
   bool (*isEnabled)() = nullptr;
   void (*beginSection)(const char* name) = nullptr;
   void (*endSection)() = nullptr;
 
-  // Either all functions are there, or none is used.
   static const Tracer& Get() {
     static const Tracer tracer = [] {
       const util::DynamicLibrary library(util::DynamicLibrary::Open("libandroid.so"));
       Tracer found;
       const auto find = [&library](auto& function, const char* name) {
         function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(
-            library.GetSymbol(name, false));
+            library.GetSymbol(name, /*required=*/false));
         return function != nullptr;
       };
       const bool complete = find(found.isEnabled, "ATrace_isEnabled") &&
@@ -33,7 +33,8 @@ struct Tracer {
   }
 };
 
-// LLVM's containers end the process where there is no memory, unless they are told what else to do.
+// When memory runs out, LLVM's containers end the process, unless a handler does something else.
+// This one throws std::bad_alloc, as the standard containers do, which CallExported catches.
 [[maybe_unused]] const bool kContainersThrow = [] {
   llvm::install_bad_alloc_error_handler([](void*, const char*, bool) { throw std::bad_alloc(); });
   return true;
@@ -41,6 +42,7 @@ struct Tracer {
 
 }  // namespace
 
+// A "user" build is the system of a phone that is sold.
 uint32_t& AdapterDebugLevel() {
   static uint32_t level = GetStringProperty("ro.build.type", "", "") == "user"
                               ? 0
@@ -67,7 +69,7 @@ QuirenResultCode StatusToResultCode(uint32_t status) {
   const QuirenResultCode result = status & kStatusOutputTooSmall ? QUIREN_OUTPUT_INSUFFICIENT_SIZE
                                   : status & kStatusTimeout      ? QUIREN_MISSED_DEADLINE
                                                                  : QUIREN_OP_FAILED;
-  if (Debugs(kDebugExecution)) LogInfo("Cause: {}, result: {}", status, int{result});
+  if (IsDebugging(kDebugExecution)) LogInfo("Cause: {}, result: {}", status, int{result});
   return result;
 }
 

@@ -12,8 +12,8 @@
 
 namespace quiren {
 
-// Topics on which the interface explains itself at INFO, when a developer asks for it by the tuning
-// key AdapterSetDebugLevel.
+// The topics that the interface can log more about, at severity INFO. A developer chooses them by
+// the tuning key AdapterSetDebugLevel, a sum of these bits.
 enum DebugTopic : uint32_t {
   kDebugModel = 1,
   kDebugCompilation = 2,
@@ -21,12 +21,13 @@ enum DebugTopic : uint32_t {
   kDebugMemory = 16
 };
 
-// A set of DebugTopic bits. Always 0 on devices that are sold to users.
+// Returns the chosen DebugTopic bits. They are 0 on phones that are sold to users.
 uint32_t& AdapterDebugLevel();
-inline bool Debugs(DebugTopic topic) { return AdapterDebugLevel() & topic; }
+// Returns whether the log should have details on this topic.
+inline bool IsDebugging(DebugTopic topic) { return AdapterDebugLevel() & topic; }
 
-// A section in the platform's trace, from construction to destruction. Costs a call where the
-// platform doesn't trace, and nothing where it can't.
+// Marks a section in the platform's trace, from its constructor to its destructor. Does nothing
+// where the platform has no trace.
 class TraceSection {
  public:
   explicit TraceSection(const char* name);
@@ -35,7 +36,8 @@ class TraceSection {
   TraceSection& operator=(const TraceSection&) = delete;
 };
 
-// Runs the body of an exported function. No exception gets past it into a caller's C code.
+// Runs `body`, the code of the exported function `function`, in a section of the trace. Turns
+// exceptions into result codes, since the caller's C code can't handle them.
 template <typename Body>
 QuirenResultCode CallExported(const char* function, Body body) noexcept {
   const TraceSection section(function);
@@ -43,7 +45,7 @@ QuirenResultCode CallExported(const char* function, Body body) noexcept {
     return body();
   } catch (const std::bad_alloc&) {
     LogError("{}: out of memory", function);
-  } catch (const std::length_error&) {
+  } catch (const std::length_error&) {  // a container would need more memory than can exist
     LogError("{}: out of memory", function);
   } catch (const std::exception& error) {
     LogError("{}: {}", function, error.what());
@@ -52,10 +54,11 @@ QuirenResultCode CallExported(const char* function, Body body) noexcept {
   return QUIREN_OUT_OF_MEMORY;
 }
 
-// For a null pointer where one is needed. Each function has its own text.
+// Logs `text`, which says which function was passed a null pointer, and returns
+// QUIREN_UNEXPECTED_NULL.
 QuirenResultCode RefuseNull(const char* text);
 
-// The answer to an inference that failed; the status word has bits of ExecutionStatus.
+// Returns the result code for an inference that failed. `status` has ExecutionStatus bits.
 QuirenResultCode StatusToResultCode(uint32_t status);
 
 }  // namespace quiren

@@ -8,13 +8,14 @@ using namespace quiren;
 int Quiren_getVersion(QuirenVersion* version) {
   return CallExported(__func__, [&] {
     if (!version) return QUIREN_UNEXPECTED_NULL;
-    *version = {5, 1, 2};
+    *version = {.major = 5, .minor = 1, .patch = 2};
     return QUIREN_NO_ERROR;
   });
 }
 
-uint64_t Quiren_getDefaultLoopTimeout() { return 2'000'000'000; }
-uint64_t Quiren_getMaximumLoopTimeout() { return 15'000'000'000; }
+constexpr uint64_t kNsPerSecond = 1'000'000'000;
+uint64_t Quiren_getDefaultLoopTimeout() { return 2 * kNsPerSecond; }
+uint64_t Quiren_getMaximumLoopTimeout() { return 15 * kNsPerSecond; }
 
 int Quiren_getL1MemorySizeKb(uint32_t* sizeKb) {
   return CallExported(__func__, [&] {
@@ -55,7 +56,8 @@ int QuirenDevice_getName(const QuirenDevice* device, const char** name) {
 
 int QuirenDevice_getDescription(const QuirenDevice* device, const char** description) {
   return CallExported(__func__, [&] {
-    if (!device || !description) {  // the text that log readers know
+    if (!device || !description) {
+      // The text names the wrong function, but stays for scripts that look for it in the log.
       return RefuseNull("QuirenDevice_getName passed a nullptr");
     }
     *description = device->description.c_str();

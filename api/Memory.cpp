@@ -16,6 +16,7 @@
 namespace quiren {
 namespace {
 
+// The platform's functions for hardware buffers. The last one is in the vendor's library.
 struct HardwareBufferFunctions {
   void (*describe)(const AHardwareBuffer*, AHardwareBuffer_Desc*);
   int (*lock)(AHardwareBuffer*, uint64_t usage, int32_t fence, const void* area, void** address);
@@ -54,7 +55,8 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::Create(const QuirenMemory& memor
 
 std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memory,
                                                         bool isWritten) {
-  // Touching a page behind the end of a file ends the process.
+  // All of the memory must lie in the file. The system ends a process that touches a page behind
+  // the end of a mapped file.
   struct stat file;
   const bool isRegular = fstat(memory.fd, &file) == 0 && S_ISREG(file.st_mode);
   const uint64_t end = uint64_t{memory.offset} + memory.size;
@@ -62,27 +64,30 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memo
     LogError("RunTimePoolInfo: {} bytes at {} are not all in the file", memory.size, memory.offset);
     return std::nullopt;
   }
-  // Nor is the end of anything else known. Some devices make memory as long as what is mapped, and
-  // that has to hold the offset, too.
-  const size_t skipped = isRegular ? memory.offset % sysconf(_SC_PAGESIZE) : memory.offset;
-  const size_t length = skipped + memory.size;
+
+  // A mapping has to begin at a page, so a few bytes in front of the memory are mapped, too. A file
+  // that isn't a regular one, such as a device, is mapped from its beginning: some of them create
+  // as much memory as is mapped, and that has to include the bytes up to the offset.
+  const size_t bytesBefore = isRegular ? memory.offset % sysconf(_SC_PAGESIZE) : memory.offset;
+  const size_t length = bytesBefore + memory.size;
   const int protect = memory.protect | PROT_READ | (isWritten ? PROT_WRITE : 0);
   void* const start =
-      mmap(nullptr, length, protect, MAP_SHARED, memory.fd, memory.offset - skipped);
+      mmap(nullptr, length, protect, MAP_SHARED, memory.fd, memory.offset - bytesBefore);
   if (start == MAP_FAILED) {
     LogError("RunTimePoolInfo can't map {} bytes at {} of fd {}: {}", memory.size, memory.offset,
              memory.fd, std::strerror(errno));
     return std::nullopt;
   }
-  if (Debugs(kDebugMemory)) {
+  if (IsDebugging(kDebugMemory)) {
     LogInfo("mmap_fd, mSize: {}, mOffset: {}, mMemoryFd: {}", memory.size, memory.offset,
             memory.fd);
   }
+
   RunTimePoolInfo pool;
   pool.size = memory.size;
   pool.offset = memory.offset;
   pool.fd = memory.fd;
-  pool.mapping_ = {static_cast<uint8_t*>(start) + skipped,
+  pool.mapping_ = {static_cast<uint8_t*>(start) + bytesBefore,
                    [start, length](uint8_t*) { munmap(start, length); }};
   return pool;
 }
@@ -93,6 +98,8 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::OpenHardwareBuffer(AHardwareBuff
     LogError("RunTimePoolInfo: this machine has no hardware buffers");
     return std::nullopt;
   }
+
+  // A buffer is either a blob, that is, a row of bytes, or an image.
   AHardwareBuffer_Desc desc;
   functions.describe(buffer, &desc);
   const bool isBlob = desc.format == AHARDWAREBUFFER_FORMAT_BLOB;
@@ -102,7 +109,7 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::OpenHardwareBuffer(AHardwareBuff
         "currently");
     return std::nullopt;
   }
-  if (Debugs(kDebugMemory)) {
+  if (IsDebugging(kDebugMemory)) {
     LogInfo("AWHB, desc.height: {}, desc.width: {}, desc.stride: {}", desc.height, desc.width,
             desc.stride);
   }
@@ -110,16 +117,18 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::OpenHardwareBuffer(AHardwareBuff
     LogError("Only support AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM with stride == width");
     return std::nullopt;
   }
+  constexpr uint32_t kBytesPerPixel = 4;  // R8G8B8A8
   const uint64_t pixels = uint64_t{desc.width} * desc.height;
-  if (!isBlob && pixels > std::numeric_limits<uint32_t>::max() / 4) {
+  if (!isBlob && pixels > std::numeric_limits<uint32_t>::max() / kBytesPerPixel) {
     LogError("RunTimePoolInfo: a hardware buffer of {} pixels is too large", pixels);
     return std::nullopt;
   }
+
   RunTimePoolInfo pool;
-  pool.size = isBlob ? desc.width : static_cast<uint32_t>(pixels * 4);
+  pool.size = isBlob ? desc.width : static_cast<uint32_t>(pixels * kBytesPerPixel);
   pool.fd = functions.getFd(buffer);
   pool.hardwareBuffer = buffer;
-  if (Debugs(kDebugMemory)) {
+  if (IsDebugging(kDebugMemory)) {
     LogInfo("hardware_buffer_blob, mSize: {}, mOffset: {}, mMemoryFd: {}", pool.size, pool.offset,
             pool.fd);
   }
@@ -131,13 +140,16 @@ std::shared_ptr<uint8_t> RunTimePoolInfo::Lock() const {
   const HardwareBufferFunctions& functions = HardwareBufferFunctions::Get();
   constexpr uint64_t kUsage =
       AHARDWAREBUFFER_USAGE_CPU_READ_OFTEN | AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN;
+  constexpr int32_t kNoFence = -1;
   void* address = nullptr;
-  if (const int error = functions.lock(hardwareBuffer, kUsage, -1, nullptr, &address)) {
+  if (const int error =
+          functions.lock(hardwareBuffer, kUsage, kNoFence, /*area=*/nullptr, &address)) {
     LogError("RunTimePoolInfo Can't lock the AHardwareBuffer. Error: {}", error);
     return nullptr;
   }
-  return {static_cast<uint8_t*>(address),
-          [buffer = hardwareBuffer, &functions](uint8_t*) { functions.unlock(buffer, nullptr); }};
+  return {static_cast<uint8_t*>(address), [buffer = hardwareBuffer, &functions](uint8_t*) {
+            functions.unlock(buffer, /*fence=*/nullptr);
+          }};
 }
 
 }  // namespace quiren

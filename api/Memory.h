@@ -7,38 +7,43 @@
 
 #include "quiren/quiren.h"
 
+// A memory object of the caller: either a part of a file, or a hardware buffer.
 struct QuirenMemory {
-  uint32_t size = 0;
+  uint32_t size = 0;    // in bytes
   uint32_t offset = 0;  // in the file
-  int32_t protect = 0;
+  int32_t protect = 0;  // PROT_ bits, as for mmap
   int32_t fd = -1;
-  AHardwareBuffer* hardwareBuffer = nullptr;  // in place of all above
+  AHardwareBuffer* hardwareBuffer = nullptr;  // if it is set, the members above aren't used
 };
 
 namespace quiren {
 
-// What an execution needs to know of a memory object that it is bound to.
+// A memory object that an execution uses, ready to be accessed by the CPU. The object's file is
+// mapped as long as a copy of this exists.
 class RunTimePoolInfo {
  public:
-  // Nothing, and the reason in the log, when the memory can't be used.
+  // Returns std::nullopt, and logs why, if the memory can't be used. `isWritten` is true for the
+  // memory of an output.
   static std::optional<RunTimePoolInfo> Create(const QuirenMemory& memory, bool isWritten);
 
-  // The first byte, which is there as long as the answer is kept; null, and a line in the log, when
-  // a hardware buffer can't be locked. Such a buffer is locked until then: one lock at a time.
+  // Returns the address of the memory's first byte. The memory can be accessed as long as a copy of
+  // the pointer exists. A hardware buffer stays locked meanwhile, and must not be locked again.
+  // Returns nullptr, and logs an error, if it can't be locked.
   std::shared_ptr<uint8_t> Lock() const;
 
-  uint32_t size = 0;
+  uint32_t size = 0;    // in bytes
   uint32_t offset = 0;  // in the file
-  int32_t fd = -1;
+  int32_t fd = -1;      // the file, also that of a hardware buffer
   AHardwareBuffer* hardwareBuffer = nullptr;
-  // The same for every descriptor and every mapping of the memory.
+  // The device and inode number of the file. Two memory objects with the same identity belong to
+  // the same file, even if their descriptors and addresses differ.
   std::pair<uint64_t, uint64_t> identity;
 
  private:
   static std::optional<RunTimePoolInfo> MapFile(const QuirenMemory& memory, bool isWritten);
   static std::optional<RunTimePoolInfo> OpenHardwareBuffer(AHardwareBuffer* buffer);
 
-  std::shared_ptr<uint8_t> mapping_;  // of a file
+  std::shared_ptr<uint8_t> mapping_;  // the memory of a file; nullptr for a hardware buffer
 };
 
 }  // namespace quiren

@@ -15,9 +15,13 @@ namespace quiren {
 namespace {
 
 constexpr uint32_t kMaxValueLength = std::numeric_limits<uint32_t>::max();
+
+// Values up to this length, in bytes, are copied into the model. Longer ones stay in the caller's
+// memory.
 constexpr size_t kMaxCopiedLength = 128;
 
-// The length that a value of the operand has to have; more than any value has when it overflows.
+// Returns how many bytes a value of the operand has. If that is too large for 64 bits, returns the
+// largest number there is, which no value can match.
 uint64_t GetExpectedLength(const OperandRecord& operand) {
   const OperandTypeInfo* info = FindOperandType(operand.type);
   if (!info) return 0;
@@ -31,7 +35,8 @@ uint64_t GetExpectedLength(const OperandRecord& operand) {
   return length;
 }
 
-// Whether the scales suit the operand; if not, a line says which condition they break.
+// Returns whether the scales suit the operand. If not, logs the condition that they don't meet, as
+// a C++ expression with its values.
 bool CheckChannelScales(const OperandRecord& operand,
                         const QuirenSymmPerChannelQuantParams& channelQuant) {
   const auto refuse = [](const std::string& condition, const std::string& detail = {}) {
@@ -40,28 +45,30 @@ bool CheckChannelScales(const OperandRecord& operand,
         << detail;
     return false;
   };
-  const auto compare = [](const char* left, const char* op, const char* right, auto l, auto r) {
-    return fmt::format("{} {} {} ({}={}, {}={})", left, op, right, left, l, right, r);
+  const auto describe = [](const char* left, const char* comparison, const char* right,
+                           auto leftValue, auto rightValue) {
+    return fmt::format("{} {} {} ({}={}, {}={})", left, comparison, right, left, leftValue, right,
+                       rightValue);
   };
   const auto& [channelDim, scaleCount, scales] = channelQuant;
   constexpr char kExtent[] = "operand.dimensions[channelQuant.channelDim]";
   const size_t rank = operand.dimensions.size();
   if (channelDim >= rank) {
     return refuse(
-        compare("channelQuant.channelDim", "<", "operand.dimensions.size()", channelDim, rank));
+        describe("channelQuant.channelDim", "<", "operand.dimensions.size()", channelDim, rank));
   }
   if (!scales) return refuse("channelQuant.scales != nullptr");
   const uint32_t extent = operand.dimensions[channelDim];
   if (scaleCount != extent) {
-    return refuse(compare("channelQuant.scaleCount", "==", kExtent, scaleCount, extent));
+    return refuse(describe("channelQuant.scaleCount", "==", kExtent, scaleCount, extent));
   }
   if (extent == 0) {
-    return refuse(compare(kExtent, "!=", "0u", extent, 0),
+    return refuse(describe(kExtent, "!=", "0u", extent, 0),
                   fmt::format(" channel dimension {} is underspecified", channelDim));
   }
   for (uint32_t i = 0; i < scaleCount; ++i) {
     if (!(scales[i] > 0.0f)) {
-      return refuse(compare("channelQuant.scales[i]", ">", "0.0f", scales[i], 0),
+      return refuse(describe("channelQuant.scales[i]", ">", "0.0f", scales[i], 0),
                     fmt::format(" invalid scaleArray[{}]", i));
     }
   }
@@ -82,7 +89,7 @@ QuirenResultCode ModelBuilder::AddOperand(const QuirenOperandType& type) {
 }
 
 QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffer, size_t length) {
-  if (Debugs(kDebugModel)) LogInfo("SetOperandValue for operand {} size {}", index, length);
+  if (IsDebugging(kDebugModel)) LogInfo("SetOperandValue for operand {} size {}", index, length);
   if (finished) {
     LogError("QuirenModel_SetOperandValue can't modify after model finished");
     return QUIREN_OUT_OF_MEMORY;
@@ -97,6 +104,7 @@ QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffe
     return QUIREN_NO_ERROR;
   }
 
+  // A value of an extension's type may have any length.
   const uint64_t expected = IsExtensionType(operand.type) ? length : GetExpectedLength(operand);
   if (length != expected || length > kMaxValueLength) {
     LogError("QuirenModel_setOperandValue setting {} bytes for index {} when needing {}", length,
@@ -104,9 +112,10 @@ QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffe
     return QUIREN_BAD_DATA;
   }
 
-  size_t offset = 0;
+  size_t offset = 0;  // in constantCopyPool
   const bool isCopied = length <= kMaxCopiedLength;
   if (isCopied) {
+    // Numbers of 4 or 2 bytes must begin at a multiple of their size.
     const size_t alignment = length >= 4 ? 4 : length >= 2 ? 2 : 1;
     offset = (constantCopyPool.size() + alignment - 1) / alignment * alignment;
     if (offset + length > kMaxValueLength) return QUIREN_OUT_OF_MEMORY;
@@ -116,14 +125,15 @@ QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffe
   }
   operand.lifetime =
       isCopied ? OperandLifetime::kConstantCopy : OperandLifetime::kConstantReference;
-  operand.valuePointer = isCopied ? nullptr : buffer;  // a copy may still move with the pool
+  // Finish sets the pointer to a copy, since the pool moves in memory while it grows.
+  operand.valuePointer = isCopied ? nullptr : buffer;
   operand.valueLength = static_cast<uint32_t>(length);
   operand.location = {static_cast<uint32_t>(offset), operand.valueLength};
   return QUIREN_NO_ERROR;
 }
 
 QuirenResultCode ModelBuilder::SetOperandValueFromModel(uint32_t index, const ModelBuilder& value) {
-  if (Debugs(kDebugModel)) {
+  if (IsDebugging(kDebugModel)) {
     LogInfo("SetOperandValueFromModel for operand {} model {}", index,
             static_cast<const void*>(&value));
   }
@@ -140,9 +150,12 @@ QuirenResultCode ModelBuilder::SetOperandValueFromModel(uint32_t index, const Mo
              graph.operands.size());
     return QUIREN_BAD_DATA;
   }
+
+  // Both lists must stay equally long. With the memory reserved, only the first push_back can fail.
   referencedModels.reserve(referencedModels.size() + 1);
   subgraphs.push_back(value.graph);
   referencedModels.push_back(&value);
+
   OperandRecord& operand = graph.operands[index];
   operand.lifetime = OperandLifetime::kSubgraph;
   operand.subgraphIndex = static_cast<int32_t>(subgraphs.size() - 1);
@@ -204,7 +217,8 @@ QuirenResultCode ModelBuilder::SetOperandExtensionData(uint32_t index, const voi
 
 QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> inputs,
                                                         std::vector<uint32_t> outputs) {
-  // Compilations and their executions go by these lists.
+  // Compilations and executions rely on the inputs and outputs of a finished model. So the caller
+  // can name them now only if he hasn't done so before.
   if (finished && !(graph.inputIndexes.empty() && graph.outputIndexes.empty())) {
     LogError("QuirenModel_identifyInputsAndOutputs can't modify after model finished");
     return QUIREN_BAD_STATE;
@@ -217,11 +231,14 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
       return QUIREN_BAD_DATA;
     }
   }
+
+  // Turn the former inputs and outputs back into what they were.
   for (OperandRecord& operand : graph.operands) {
     if (!operand.IsInputOrOutput()) continue;
     std::tie(operand.lifetime, operand.valuePointer) = operand.former;
   }
-  const auto assign = [&](const std::vector<uint32_t>& indexes, OperandLifetime lifetime) {
+
+  const auto setLifetime = [&](const std::vector<uint32_t>& indexes, OperandLifetime lifetime) {
     for (const uint32_t index : indexes) {
       OperandRecord& operand = graph.operands[index];
       if (!operand.IsInputOrOutput()) operand.former = {operand.lifetime, operand.valuePointer};
@@ -229,8 +246,8 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
       operand.valuePointer = nullptr;
     }
   };
-  assign(inputs, OperandLifetime::kInput);
-  assign(outputs, OperandLifetime::kOutput);
+  setLifetime(inputs, OperandLifetime::kInput);
+  setLifetime(outputs, OperandLifetime::kOutput);
   graph.inputIndexes = std::move(inputs);
   graph.outputIndexes = std::move(outputs);
   return QUIREN_NO_ERROR;
@@ -242,21 +259,21 @@ QuirenResultCode ModelBuilder::GetExtensionType(const char* extensionName,
     LogError("Not Supported extension name: {}", extensionName);
     return QUIREN_OP_FAILED;
   }
-  const bool debugs = Debugs(kDebugModel);
-  if (debugs) LogInfo("GetExtensionPrefix name: {}", extensionName);
+  const bool logsDetails = IsDebugging(kDebugModel);
+  if (logsDetails) LogInfo("GetExtensionPrefix name: {}", extensionName);
   auto entry = std::ranges::find(extensionPrefixes, extensionName);
   if (entry == extensionPrefixes.end()) {
     entry = extensionPrefixes.insert(entry, extensionName);
-    if (debugs) LogInfo("Prefix = {}", extensionPrefixes.size());
+    if (logsDetails) LogInfo("Prefix = {}", extensionPrefixes.size());
   }
   const auto prefix = static_cast<int32_t>(entry - extensionPrefixes.begin() + 1);
-  type = prefix << 16 | typeWithinExtension;
-  if (debugs) LogInfo("GetExtensionType Type: {:x}", type);
+  type = prefix << kExtensionPrefixShift | typeWithinExtension;
+  if (logsDetails) LogInfo("GetExtensionType Type: {:x}", type);
   return QUIREN_NO_ERROR;
 }
 
 const Extension* ModelBuilder::FindExtensionOf(int32_t type) const {
-  const size_t prefix = static_cast<uint32_t>(type) >> 16;
+  const size_t prefix = static_cast<uint32_t>(type) >> kExtensionPrefixShift;
   if (prefix == 0 || prefix > extensionPrefixes.size()) return nullptr;
   return FindExtension(extensionPrefixes[prefix - 1]);
 }
@@ -267,22 +284,25 @@ QuirenResultCode ModelBuilder::Finish() {
     return QUIREN_BAD_STATE;
   }
 
-  // The operands in a copy refer to the subgraphs of the model that the copy was made of. Take
-  // those over, and theirs in turn, each once, until every reference leads into our own list.
+  // The models that operands refer to can refer to other models. The subgraphIndex of an operand in
+  // one of our copies is then an index in the list of another model, its owner. Copy those graphs,
+  // too, each only once, and change the index into one of our own list. The loop also comes to the
+  // graphs that it has added.
   std::vector<SubgraphRecord> copies = subgraphs;
   std::vector<const ModelBuilder*> models = referencedModels;
-  std::vector<const ModelBuilder*> owners = referencedModels;  // whose list a copy refers to
-  std::map<const ModelBuilder*, int32_t> taken;
+  std::vector<const ModelBuilder*> owners = referencedModels;  // one for each copy
+  std::map<const ModelBuilder*, int32_t> newIndexes;           // of the graphs that are added here
   for (size_t i = 0; i < copies.size(); ++i) {
     const ModelBuilder* owner = owners[i];
     for (size_t j = 0; j < copies[i].operands.size(); ++j) {
-      const int32_t index = copies[i].operands[j].subgraphIndex;
-      if (index < 0) continue;
+      const int32_t ownersIndex = copies[i].operands[j].subgraphIndex;
+      if (ownersIndex < 0) continue;
+      const ModelBuilder* model = owner->referencedModels[ownersIndex];
       const auto [entry, isNew] =
-          taken.try_emplace(owner->referencedModels[index], static_cast<int32_t>(copies.size()));
+          newIndexes.try_emplace(model, static_cast<int32_t>(copies.size()));
       if (isNew) {
-        copies.push_back(owner->subgraphs[index]);
-        models.push_back(owner->referencedModels[index]);
+        copies.push_back(owner->subgraphs[ownersIndex]);
+        models.push_back(model);
         owners.push_back(owner);
       }
       OperandRecord& operand = copies[i].operands[j];
@@ -298,8 +318,8 @@ QuirenResultCode ModelBuilder::Finish() {
       operand.valuePointer = constantCopyPool.data() + operand.location.offset;
     }
   }
-  graph.operands.shrink_to_fit();  // it stays as long as what is compiled from it
-  if (Debugs(kDebugModel)) DumpModel(*this);
+  graph.operands.shrink_to_fit();  // the model stays in memory as long as its compilations
+  if (IsDebugging(kDebugModel)) DumpModel(*this);
   finished = true;
   return QUIREN_NO_ERROR;
 }

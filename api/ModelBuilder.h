@@ -12,39 +12,45 @@ namespace quiren {
 
 struct Extension;
 
+// Where an operand's value comes from.
 enum class OperandLifetime : uint32_t {
-  kTemporary = 0,
-  kInput = 1,
-  kOutput = 2,
-  kConstantCopy = 3,       // in the model's constantCopyPool
-  kConstantReference = 4,  // in the caller's memory
-  kNoValue = 5,
-  kSubgraph = 6
+  kTemporary = 0,          // an operation computes it, and only other operations read it
+  kInput = 1,              // the caller gives it for each inference
+  kOutput = 2,             // an operation computes it for the caller
+  kConstantCopy = 3,       // a constant in the model's constantCopyPool
+  kConstantReference = 4,  // a constant in the caller's memory
+  kNoValue = 5,            // an optional operand that is left out
+  kSubgraph = 6            // the operand is another model, which an operation runs
 };
 
+// An operand of a model: a tensor, a scalar or another model.
 struct OperandRecord {
-  int32_t type = 0;  // a QuirenOperandCode or an extension's type
-  std::vector<uint32_t> dimensions;
+  int32_t type = 0;                  // a QuirenOperandCode or an extension's type
+  std::vector<uint32_t> dimensions;  // 0 for one that is known only at execution
   float scale = 0;
   int32_t zeroPoint = 0;
-  uint32_t valueLength = 0;
+  uint32_t valueLength = 0;  // of a constant, in bytes
   OperandLifetime lifetime = OperandLifetime::kTemporary;
   struct Location {
-    uint32_t offset = 0;  // in constantCopyPool, or the index of a subgraph
+    // Where a kConstantCopy begins in constantCopyPool, or the index of a subgraph.
+    uint32_t offset = 0;
     uint32_t length = 0;
     QUIREN_STORED(offset, length)
   } location;
+  // The scales of a tensor that is quantised per channel.
   struct ChannelScales {
     uint32_t scaleCount = 0;
     std::vector<float> scales;
     QUIREN_STORED(scaleCount, scales)
   } channelQuant;
 
-  const void* valuePointer = nullptr;
-  uint32_t channelDim = 0;
+  // The members from here on aren't stored.
+  const void* valuePointer = nullptr;  // of a constant; a copy has it once the model is finished
+  uint32_t channelDim = 0;             // the dimension that `channelQuant.scales` run along
   std::vector<uint8_t> extensionData;
-  int32_t subgraphIndex = -1;  // into the subgraphs of the model that the operand belongs to
-  // What an input or output was before, and is again when others take its place.
+  int32_t subgraphIndex = -1;  // in `subgraphs` of the operand's model; -1 for other operands
+  // The lifetime and valuePointer that an input or output had before it became one. It gets them
+  // back when the caller names other inputs and outputs.
   std::pair<OperandLifetime, const void*> former;
 
   bool IsConstant() const {
@@ -58,47 +64,52 @@ struct OperandRecord {
   QUIREN_STORED(type, dimensions, scale, zeroPoint, valueLength, lifetime, location, channelQuant)
 };
 
-// The type of operations that a caller added by name. Others have a QuirenOperationCode or an
-// extension's type.
+// The type of operations that a caller adds by name, with QuirenModel_addOperationExtension.
 constexpr int32_t kNamedOperationType = 10000;
 
 struct OperationRecord {
-  int32_t type = 0;
-  std::vector<uint32_t> inputs;
-  std::vector<uint32_t> outputs;
-  // Of a named operation only.
+  int32_t type = 0;  // a QuirenOperationCode, an extension's type or kNamedOperationType
+  std::vector<uint32_t> inputs;   // indexes of operands
+  std::vector<uint32_t> outputs;  // indexes of operands
+  // These are empty unless the type is kNamedOperationType.
   std::string name;
   std::string vendor;
   std::string deviceName;
 };
 
+// The operands and operations of a model.
 struct SubgraphRecord {
   std::vector<OperandRecord> operands;
   std::vector<OperationRecord> operations;
-  std::vector<uint32_t> inputIndexes;
-  std::vector<uint32_t> outputIndexes;
+  std::vector<uint32_t> inputIndexes;   // the operands that are the model's inputs
+  std::vector<uint32_t> outputIndexes;  // the operands that are the model's outputs
 
-  // Operations are not stored: a stored model belongs to a network that is compiled already.
+  // Operations aren't stored, because a stored model belongs to a network that is compiled already.
   QUIREN_STORED(operands, inputIndexes, outputIndexes)
 };
 
-// The network as a caller describes it. The operations below are those of the C interface, after
-// its null checks; they answer a QuirenResultCode and leave the model as it was when they refuse.
+// A network as a caller describes it.
+//
+// The functions do the work of the QuirenModel_ functions in quiren.h, which have checked their
+// pointers for null. If one of them refuses a call, the model stays as it was.
 struct ModelBuilder {
   SubgraphRecord graph;
 
-  // Copies of the graphs of the models that operands refer to, directly or through each other once
-  // the model is finished, and beside each copy the model it was made of.
+  // An operand can be another model, which an operation such as QUIREN_IF runs. `subgraphs` has
+  // copies of the graphs of these models. `referencedModels` has, at the same index, the model that
+  // each copy was made from. Finish adds the models that these refer to in turn.
   std::vector<SubgraphRecord> subgraphs;
   std::vector<const ModelBuilder*> referencedModels;
 
-  std::vector<uint8_t> constantCopyPool;
+  std::vector<uint8_t> constantCopyPool;  // the values of small constants, one after the other
   bool finished = false;
+  // Settings, which quiren.h explains at the functions that change them.
   bool relaxFloat32toFloat16 = false;
   bool suppressInputConversion = false;
   bool suppressOutputConversion = false;
-  std::vector<std::string> extensionPrefixes;  // the first extension has prefix 1
-  std::string reportPath;                      // empty for the default
+  // The names of the extensions that this model uses. The first one has prefix 1.
+  std::vector<std::string> extensionPrefixes;
+  std::string reportPath;  // the folder for debug reports; empty for the default one
 
   QuirenResultCode AddOperand(const QuirenOperandType& type);
   QuirenResultCode SetOperandValue(uint32_t index, const void* buffer, size_t length);
@@ -112,7 +123,7 @@ struct ModelBuilder {
                                     int32_t& type);
   QuirenResultCode Finish();
 
-  // The extension that this model's prefix of a type stands for, or null.
+  // Returns the extension that `type` belongs to in this model, or nullptr if there is none.
   const Extension* FindExtensionOf(int32_t type) const;
 };
 

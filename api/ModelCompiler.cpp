@@ -19,28 +19,30 @@ namespace {
 using compiler::CompileStatus;
 using compiler::MayTryInFloat32;
 
-// Which layers no target takes, and what each of them has against it.
+// A report on the layers that no target can run.
 struct TargetReport {
   size_t layerCount = 0;
-  std::string text;
+  std::string text;  // the layers, each with the reasons of all targets
 };
 
 TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOptions& options) {
-  // Targets look into the branches of an If, too.
+  // All graphs have to be valid, because targets also look into the graphs that an IfLayer runs.
   if (!llvm::all_of(module.graphs, [](const auto& graph) { return graph->Verify(); })) {
     LogError("Fail to verify the given graph");
     return {};
   }
+
   const qir::Graph& graph = *module.GetMainGraph();
   const compiler::TargetList targets = compiler::CreateTargets(options);
   const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
-  std::vector<std::string> reasons(graph.size());
+  std::vector<std::string> reasons(graph.size());  // one for each layer, as are the lists below
   for (const auto& target : targets) {
-    const std::vector<std::string> ofTarget = target->GetUnsupportedReasons(graph);
-    for (size_t i = 0; i < std::min(reasons.size(), ofTarget.size()); ++i) {
-      if (!supported[i]) reasons[i] += ofTarget[i];
+    const std::vector<std::string> targetReasons = target->GetUnsupportedReasons(graph);
+    for (size_t i = 0; i < std::min(reasons.size(), targetReasons.size()); ++i) {
+      if (!supported[i]) reasons[i] += targetReasons[i];
     }
   }
+
   TargetReport report;
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
@@ -53,28 +55,32 @@ TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOp
   return report;
 }
 
-void Log(const TargetReport& report) {
+void LogReport(const TargetReport& report) {
   if (report.text.empty()) return;
   LogError("Target report:");
   LogError("{}", report.text);
 }
 
-// Half precision is no more than a wish: where some layer has no target in it, or some tensor can't
-// be converted, the whole network stays as the model has it. The passes have changed the graph by
-// then, so all starts anew. Where that fails, too, the attempt that came further tells more: many a
-// target has nothing against a layer but its Float32.
+// A model can allow half precision instead of Float32, but doesn't demand it. If no target can run
+// some layer in half precision, or if some tensor can't be converted, the whole network is computed
+// in Float32. Returns the options for that.
 CompilerOptions KeepFloat32(CompilerOptions options) {
   LogWarning("Not all of the network can be in half precision: the network stays in Float32");
   options.relaxFp32 = false;
   return options;
 }
 
-TargetReport TakeShorter(TargetReport first, TargetReport second) {
+// Returns the report with fewer layers, or `second` if `first` is empty. The shorter one says more
+// about what is really missing: the attempt in Float32, for instance, can fail for many layers just
+// because a target has only half precision.
+TargetReport ChooseShorterReport(TargetReport first, TargetReport second) {
   const bool isFirst = first.layerCount != 0 && first.layerCount <= second.layerCount;
   return isFirst ? std::move(first) : std::move(second);
 }
 
-// `report` is that of an attempt before.
+// Converts the model into a new graph, since the compiler changes the one that it gets, and
+// compiles it. `report` has the layers that made an earlier attempt fail, or is empty. If it is
+// empty, or if this attempt fails for fewer layers, `report` is replaced.
 CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& options,
                            Runtime& runtime, TargetReport& report) {
   qir::Context context;
@@ -94,11 +100,13 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
     LogInfo("{}", text);
   }
   if (status == CompileStatus::kNoExecPlan) {
-    report = TakeShorter(std::move(report), ReportUnsupportedLayers(module, options));
+    report = ChooseShorterReport(std::move(report), ReportUnsupportedLayers(module, options));
   }
   return status;
 }
 
+// Compiles the model at the optimisation level of `options`: in half precision if that is allowed,
+// and otherwise, or if that fails, in Float32.
 CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime,
                        TargetReport& report) {
   CompileStatus status = TryToCompile(model, options, runtime, report);
@@ -110,18 +118,21 @@ CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options
   return status;
 }
 
-// For each operation whether the compilation can convert it. It refuses a model because of those
-// that became placeholders, here or in a model that they run, even when nobody reads their results:
-// passes have dropped those by the time targets are asked.
-std::vector<bool> FindConvertibleOperations(const qir::Module& module, size_t count) {
-  std::set<const qir::Graph*> incomplete;
+// Returns for each of the `count` operations whether it was converted into layers. `module` has an
+// UnknownLayer for an operation that wasn't. An operation that runs other graphs is converted only
+// if all of their operations are.
+//
+// This has to be asked before the compiler's passes run. They remove unknown layers whose results
+// aren't used, but a compilation refuses the model because of them all the same.
+std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t count) {
+  std::set<const qir::Graph*> incomplete;  // graphs with an unknown layer
   const auto isIncomplete = [&](const qir::Layer& layer) {
     const auto* control = layer.As<qir::ControlFlowBase>();
     return layer.Is<qir::UnknownLayer>() ||
            (control && (incomplete.contains(control->subgraphs.first.Get()) ||
                         incomplete.contains(control->subgraphs.second.Get())));
   };
-  // Each graph stands behind those that it runs, but the main one.
+  // The main graph comes first in the module. Each other graph comes after those that it runs.
   for (const auto& graph : llvm::drop_begin(module.graphs)) {
     if (llvm::any_of(*graph, isIncomplete)) incomplete.insert(graph.get());
   }
@@ -132,12 +143,13 @@ std::vector<bool> FindConvertibleOperations(const qir::Module& module, size_t co
   return operations;
 }
 
-// For each operation whether it can run, and what speaks against the others.
 struct SupportedOperations {
-  std::vector<bool> operations;
+  std::vector<bool> operations;  // for each operation whether it can run
   TargetReport report;
 };
 
+// Runs the first passes of a compilation, which prepare the graph, and asks the targets which of
+// the layers they support.
 SupportedOperations FindSupportedOperations(const ModelBuilder& model,
                                             const CompilerOptions& options) {
   SupportedOperations result;
@@ -145,7 +157,7 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
   qir::Context context;
   qir::Module& module = context.GetModule();
   if (!ConvertModel(model, /*allowUnknown=*/true, module)) return result;
-  std::vector<bool> convertible = FindConvertibleOperations(module, result.operations.size());
+  std::vector<bool> converted = FindConvertedOperations(module, result.operations.size());
 
   const TraceSection section("CompilerBase::GetSupportTable");
   const qir::Graph& graph = *module.GetMainGraph();
@@ -154,17 +166,21 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
     result.report = ReportUnsupportedLayers(module, options);
     return result;
   }
-  const std::vector<bool> layers =
+
+  // An operation can run if targets support all the layers that the passes have left of it.
+  const std::vector<bool> supportedLayers =
       compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
-  result.operations = std::move(convertible);
+  result.operations = std::move(converted);
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
-    const bool isSupported = layers[i++];
+    const bool isSupported = supportedLayers[i++];
     if (!isSupported && layer.origin && layer.origin->operation < result.operations.size()) {
       result.operations[layer.origin->operation] = false;
     }
   }
-  if (std::ranges::count(layers, false)) result.report = ReportUnsupportedLayers(module, options);
+  if (std::ranges::count(supportedLayers, false)) {
+    result.report = ReportUnsupportedLayers(module, options);
+  }
   return result;
 }
 
@@ -173,10 +189,14 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
   TargetReport report;
   CompileStatus status = TryLevel(model, options, runtime, report);
-  // Layers that no target takes as they are may do without each other, or be computed beforehand.
-  // The support query, which is asked before anyone chooses a level, counts on level 2 for it. But
-  // where only some are computed, others are left to constants alone, which few targets take.
-  for (const uint8_t level : {2, 1}) {
+
+  // If some layer can't be compiled, another optimisation level may help. Level 1 simplifies the
+  // graph. Level 2 also computes layers whose inputs are constants. Both can remove the layer, and
+  // QuerySupportedOperations has assumed level 2, whatever the caller has chosen since then. But if
+  // level 2 can compute only some of these layers, it leaves others with constant inputs, which few
+  // targets support. Level 1 avoids that.
+  constexpr int kSimplify = 1, kSimplifyAndFold = 2;
+  for (const uint8_t level : {kSimplifyAndFold, kSimplify}) {
     if (status != CompileStatus::kNoExecPlan && status != CompileStatus::kTargetCodeGen) break;
     if (level == options.optimizationLevel) continue;
     LogWarning("The network doesn't compile: trying level {}", level);
@@ -186,18 +206,19 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   }
   if (status == CompileStatus::kSuccess) return true;
   LogError("Compile error: {}", fmt::streamed(status));
-  Log(report);
+  LogReport(report);
   return false;
 }
 
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options) {
   SupportedOperations result = FindSupportedOperations(model, options);
+  // CompileModel tries Float32, too, if half precision fails.
   if (result.report.layerCount != 0 && options.RelaxFp32ViaBridging()) {
     SupportedOperations inFloat32 = FindSupportedOperations(model, KeepFloat32(options));
     if (inFloat32.report.layerCount < result.report.layerCount) result = std::move(inFloat32);
   }
-  if (std::ranges::count(result.operations, false)) Log(result.report);
+  if (std::ranges::count(result.operations, false)) LogReport(result.report);
   return result.operations;
 }
 

@@ -4,19 +4,19 @@
 
 #include "api/ModelBuilder.h"
 
-// The way of a model through the compiler.
-
 namespace quiren {
 
 class Runtime;
 struct CompilerOptions;
 
-// Compiles the model for the targets of the options, and leaves the network in the runtime. After a
-// failure the log says why, layer by layer when no target takes some of them.
+// Compiles the model for the targets in `options`, and gives the compiled network to `runtime`.
+// Returns false, and logs why, if that fails. If there are layers that no target can run, the log
+// lists them, with each target's reason.
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime);
 
-// For each operation of the model whether some target of the options runs it, as far as that can be
-// told without compiling. An operation that the compiler needs no layer for is supported.
+// Returns for each operation of the model whether some target in `options` can run it, as far as
+// that is known without compiling. An operation counts as supported, too, if the compiler's passes
+// leave no layer of it.
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options);
 

@@ -15,7 +15,7 @@
 namespace quiren {
 namespace {
 
-// Lines go to a file, or to the log when the path is empty.
+// Writes lines to a file, or to the log if `path` is empty. The date and time are added to `path`.
 class GraphDumpWriter {
  public:
   explicit GraphDumpWriter(const std::string& path) : toFile_(!path.empty()) {
@@ -45,18 +45,18 @@ class GraphDumpWriter {
   std::ofstream file_;
 };
 
-// " = input[0]", ": COPY" or nothing.
+// Returns what an operand's label says about its lifetime, such as " = input[0]" or ": COPY".
 std::string DescribeLifetime(const SubgraphRecord& graph, uint32_t index) {
-  const auto place = [index](const std::vector<uint32_t>& indexes) {
+  const auto findPosition = [index](const std::vector<uint32_t>& indexes) {
     return std::ranges::find(indexes, index) - indexes.begin();
   };
   switch (graph.operands[index].lifetime) {
     case OperandLifetime::kTemporary:
       break;
     case OperandLifetime::kInput:
-      return fmt::format(" = input[{}]", place(graph.inputIndexes));
+      return fmt::format(" = input[{}]", findPosition(graph.inputIndexes));
     case OperandLifetime::kOutput:
-      return fmt::format(" = output[{}]", place(graph.outputIndexes));
+      return fmt::format(" = output[{}]", findPosition(graph.outputIndexes));
     case OperandLifetime::kConstantCopy:
       return ": COPY";
     case OperandLifetime::kConstantReference:
@@ -69,6 +69,7 @@ std::string DescribeLifetime(const SubgraphRecord& graph, uint32_t index) {
   return {};
 }
 
+// Writes a node for an operand. Inputs and outputs of the model are black.
 void WriteOperand(GraphDumpWriter& writer, const SubgraphRecord& graph, uint32_t index) {
   const OperandRecord& operand = graph.operands[index];
   const OperandTypeInfo* info = FindOperandType(operand.type);
@@ -90,6 +91,9 @@ std::string GetDumpName(const OperationRecord& operation) {
                      operation.type);
 }
 
+// Writes a node for an operation, and the edges from its inputs and to its outputs. If there are
+// several, each edge has its number for a label, and "ordering" has Graphviz draw them in this
+// order.
 void WriteOperation(GraphDumpWriter& writer, const OperationRecord& operation, size_t index) {
   const size_t inputs = operation.inputs.size();
   const size_t outputs = operation.outputs.size();

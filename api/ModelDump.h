@@ -4,8 +4,8 @@ namespace quiren {
 
 struct ModelBuilder;
 
-// Writes the model as a Graphviz graph to the file that the tuning key AdapterGraphDumpPath begins,
-// the time of day ends; to the log when the key is empty.
+// Writes the model as a Graphviz graph to a file. Its path is the value of the tuning key
+// AdapterGraphDumpPath, followed by the date and time. If the key is empty, writes to the log.
 void DumpModel(const ModelBuilder& model);
 
 }  // namespace quiren

@@ -130,7 +130,7 @@ int QuirenModel_getExtensionOperandType(QuirenModel* model, const char* extensio
                                         uint16_t typeWithinExtension, int32_t* type) {
   return CallExported(__func__, [&] {
     if (!model || !extensionName || !type) {
-      // The text that log readers know.
+      // The text names the wrong function, but stays for scripts that look for it in the log.
       return RefuseNull("QuirenDevice_getExtensionSupport passed a nullptr");
     }
     return model->GetExtensionType(extensionName, typeWithinExtension, *type);

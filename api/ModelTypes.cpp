@@ -8,6 +8,9 @@ namespace {
 
 using qir::DataType;
 
+// A tensor of unsigned integers. Callers can use this code, though quiren.h has no name for it.
+constexpr int32_t kTensorUInt32 = 9001;
+
 constexpr OperandTypeInfo kOperandTypes[] = {
     {QUIREN_FLOAT32, "F32", 4, false, DataType::Float32},
     {QUIREN_INT32, "I32", 4, false, DataType::Int32},
@@ -25,11 +28,10 @@ constexpr OperandTypeInfo kOperandTypes[] = {
     {QUIREN_TENSOR_QUANT8_SYMM, "TQ8S", 1, true, DataType::Int8Symmetric},
     {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, "TQ8AS", 1, true, DataType::Int8Asymmetric},
     {QUIREN_SUBGRAPH, "SUBGRAPH", 1, true, DataType::Invalid},
-    // A tensor of unsigned integers, which the public header doesn't name.
-    {9001, "ETUI32", 4, true, DataType::UInt32},
+    {kTensorUInt32, "ETUI32", 4, true, DataType::UInt32},
 };
 
-// By code.
+// The name of each QuirenOperationCode, at the index that is its value.
 // clang-format off
 constexpr std::string_view kOperationNames[] = {
     "ADD", "AVERAGE_POOL_2D", "CONCATENATION", "CONV_2D", "DEPTHWISE_CONV_2D", "DEPTH_TO_SPACE",

@@ -10,19 +10,20 @@ namespace quiren {
 
 struct OperandTypeInfo {
   int32_t code;
-  std::string_view dumpName;
-  uint32_t elementSize;
-  bool isTensor;  // a value has an element for each point of the dimensions
-  qir::DataType dataType;
+  std::string_view dumpName;  // the type's name in the output of DumpModel
+  uint32_t elementSize;       // in bytes
+  bool isTensor;              // false for a scalar
+  qir::DataType dataType;     // of the operand in the compiler's graph
 };
 
-// Null for a code that is no QuirenOperandCode.
+// Returns nullptr if `code` is no operand type. Types of extensions have no entry, either.
 const OperandTypeInfo* FindOperandType(int32_t code);
 
-// Operation codes lie below it. It ends with the last one of quiren.h.
+// The number of QuirenOperationCodes. QUIREN_RANK is the last of them.
 inline constexpr int32_t kNumOperations = QUIREN_RANK + 1;
 
-// "CONV_2D"; "EXTENSION" for every type beyond the standard ones, and empty for what is no type.
+// Returns the name of an operation type, such as "CONV_2D". It is "EXTENSION" for operations of
+// extensions and those that a caller adds by name, and empty if `type` is no operation type.
 std::string_view GetOperationName(int32_t type);
 
 }  // namespace quiren

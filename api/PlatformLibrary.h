@@ -4,13 +4,14 @@
 
 namespace quiren {
 
-// A library of the platform that we can do without, opened when a function of it is first needed.
-// What is missing leaves a line in the log.
+// A library of the platform that a machine may lack. It is opened when a function of it is first
+// needed. An error is logged if the library or the function is missing.
 class PlatformLibrary {
  public:
   explicit constexpr PlatformLibrary(const char* name) : name_(name) {}
 
-  // Null when there is no such function. Keep the answer: each call looks again.
+  // Returns the function of this name, or nullptr if there is none. Store the result, since each
+  // call searches the library again.
   template <typename Function>
   Function* Find(const char* function) {
     return reinterpret_cast<Function*>(FindSymbol(function));

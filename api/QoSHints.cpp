@@ -12,15 +12,21 @@
 namespace quiren {
 namespace {
 
-// What the accelerators make of a preference, by its value.
+// The values that the accelerators' driver takes for a QuirenPreference.
 struct PowerMode {
   uint8_t preference;
   uint8_t powerPolicy;
-  bool atFullSpeed;  // whatever the boost hint says
+  bool atFullSpeed;  // the boost hint isn't used: it counts as 100 %
 };
-constexpr PowerMode kPowerModes[] = {{1, 3, false}, {0, 2, true}, {1, 1, false}, {2, 2, true}};
+constexpr PowerMode kPowerModes[] = {
+    {1, 3, false},  // QUIREN_PREFER_LOW_POWER
+    {0, 2, true},   // QUIREN_PREFER_FAST_SINGLE_ANSWER
+    {1, 1, false},  // QUIREN_PREFER_SUSTAINED_SPEED
+    {2, 2, true},   // QUIREN_PREFER_TOP_SPEED
+};
 
-void AppendMeasures(std::string& text, const DeviceQoSInfo& qos) {
+// Appends the measurements of a device or of a sub-command to `text`.
+void AppendMeasurements(std::string& text, const DeviceQoSInfo& qos) {
   fmt::format_to(std::back_inserter(text),
                  "suggested time = {}, execution time = {}, boost value = {}, max boost value = "
                  "{}, min boost value = {}, bandwidth = {}]\n",
@@ -37,11 +43,11 @@ void QoSHints::Apply(QoSInfo& qos) const {
   qos.Preference = mode.preference;
   qos.PowerPolicy = mode.powerPolicy;
   if (mode.atFullSpeed) {
-    qos.SetBoostValue(100);
+    qos.SetBoostValue(kFullBoost);
     return;
   }
   if (boostHint != 0) qos.SetBoostValue(boostHint);
-  if (priorityLevel == 0) qos.Deadline = 0;
+  if (priorityLevel == kHighPriority) qos.Deadline = 0;
 }
 
 void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
@@ -71,17 +77,18 @@ void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
     add("subgraph[{}]->GetNumSubCmd() = {}\n", i, commands.size());
     for (size_t j = 0; j < commands.size(); ++j) {
       add("sub-command[{}] = [kind = {}, ", j, TargetId::KindName(commands[j].kind));
-      AppendMeasures(text, commands[j]);
+      AppendMeasurements(text, commands[j]);
     }
   }
 
   add("=============== Device QoSInfo ================\n");
   for (const auto& [kind, device] : qos.devices) {
     add("Device {} = [", TargetId::KindName(kind));
-    AppendMeasures(text, device);
+    AppendMeasurements(text, device);
   }
   LogInfo("{}", text);
-} catch (const std::bad_alloc&) {  // the inference counts, not its report
+} catch (const std::bad_alloc&) {
+  // The inference has succeeded or failed already. A missing report doesn't change its result.
 }
 
 }  // namespace quiren

@@ -9,29 +9,41 @@ namespace quiren {
 
 struct QoSInfo;
 
-// What the caller of a compilation asks of the accelerators. Each inference hands it to the
-// runtime's QoSInfo.
+// How fast and how urgent a compilation's inferences should be. QoS stands for quality of service.
 struct QoSHints {
-  // Any preference but low power asks for full speed, until an execution says otherwise.
+  // Takes a QuirenPreference. Any but QUIREN_PREFER_LOW_POWER asks for the full clock rate. With
+  // QUIREN_PREFER_LOW_POWER and QUIREN_PREFER_SUSTAINED_SPEED, QuirenExecution_setBoostHint can ask
+  // for another one.
   void SetPreference(int32_t value) {
     preference = value;
-    boostHint = value != QUIREN_PREFER_LOW_POWER ? 100 : 0;
+    boostHint = value != QUIREN_PREFER_LOW_POWER ? kFullBoost : 0;
   }
-  // A negative value changes nothing.
+  // Takes a QuirenPriority. A negative value changes nothing.
   void SetPriority(int32_t value) {
     if (value < 0) return;
-    priorityLevel = value == QUIREN_PRIORITY_LOW ? 20 : value == QUIREN_PRIORITY_HIGH ? 0 : 10;
+    priorityLevel = value == QUIREN_PRIORITY_LOW    ? kLowPriority
+                    : value == QUIREN_PRIORITY_HIGH ? kHighPriority
+                                                    : kMediumPriority;
   }
 
-  // Before an inference.
+  // Writes the hints into the runtime's record. Call this before each inference.
   void Apply(QoSInfo& qos) const;
-  // After it, whatever came of it.
+  // Logs the record if `showReport` is set. Call this after each inference, also a failed one.
   void PrintQoSInfo(const QoSInfo& qos) const;
 
+  static constexpr uint8_t kFullBoost = 100;  // percent
+
+  // Devices run the inference with the lowest level first.
+  static constexpr int32_t kHighPriority = 0;
+  static constexpr int32_t kMediumPriority = 10;
+  static constexpr int32_t kLowPriority = 20;
+
   int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
-  int32_t priorityLevel = 10;          // 0 goes first
-  std::atomic<uint8_t> boostHint = 0;  // percent; executions on several threads may set it
-  bool showReport = false;             // after each inference
+  int32_t priorityLevel = kMediumPriority;
+  // How far accelerators should raise their clocks, in percent; 0 asks for nothing. Atomic, because
+  // executions on several threads may set it.
+  std::atomic<uint8_t> boostHint = 0;
+  bool showReport = false;
 };
 
 }  // namespace quiren

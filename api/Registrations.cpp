@@ -30,6 +30,7 @@ void RegisterAll() {
 
 namespace {
 
+// Calls RegisterAll when the library is loaded.
 [[maybe_unused]] const bool kRegistered = (RegisterAll(), true);
 
 }  // namespace

@@ -2,8 +2,9 @@
 
 namespace quiren {
 
-// Enters the targets and devices that this machine has in their registries. Runs by itself when the
-// library is loaded. A test that changes the device configuration calls it again.
+// Registers the compile targets and devices that this machine has, so that the compiler and the
+// runtime find them. Runs by itself when the library is loaded. A test that changes the machine's
+// configuration has to call it again.
 void RegisterAll();
 
 }  // namespace quiren

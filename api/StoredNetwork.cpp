@@ -11,21 +11,24 @@ namespace {
 
 constexpr uint32_t kVersion = 212205;
 
-// A finished model lists all models that it refers to, however deep. So these are stored without
-// lists of their own, which would double the size with every level.
-void WriteModel(BlockStreamWriter& out, const ModelBuilder& model, bool isReferred) {
+// Writes a model. `isReferenced` is true for a model that the stored one refers to. Such models are
+// written without those that they refer to in turn: the stored model lists all of them itself, and
+// writing them again at every level would double the size with each.
+void WriteModel(BlockStreamWriter& out, const ModelBuilder& model, bool isReferenced) {
   out.BeginBlock();
   out.Write(model.graph);
-  out.Write(isReferred ? std::vector<SubgraphRecord>() : model.subgraphs);
+  out.Write(isReferenced ? std::vector<SubgraphRecord>() : model.subgraphs);
+
   out.BeginBlock();
-  const size_t count = isReferred ? 0 : model.referencedModels.size();
+  const size_t count = isReferenced ? 0 : model.referencedModels.size();
   out.WriteU64(count);
   for (size_t i = 0; i < count; ++i) {
     out.BeginBlock();
-    WriteModel(out, *model.referencedModels[i], /*isReferred=*/true);
+    WriteModel(out, *model.referencedModels[i], /*isReferenced=*/true);
     out.EndBlock();
   }
   out.EndBlock();
+
   out.Write(model.constantCopyPool);
   out.Write(model.finished);
   out.Write(model.relaxFloat32toFloat16);
@@ -34,14 +37,16 @@ void WriteModel(BlockStreamWriter& out, const ModelBuilder& model, bool isReferr
   out.EndBlock();
 }
 
+// A block is its length, then as many bytes.
 void SkipBlock(BinaryReader& in) { in.ReadBytes(in.Read32()); }
 
+// Reads what WriteModel has written. Returns false if the bytes are damaged.
 bool ReadModel(std::span<const uint8_t> bytes, ModelBuilder& model) {
   BinaryReader in(bytes);
   in.SkipFieldHeader();
   in.Read(model.graph);
   SkipBlock(in);  // subgraphs
-  SkipBlock(in);  // the models that they come from
+  SkipBlock(in);  // referencedModels
   in.Read(model.constantCopyPool);
   in.Read(model.finished);
   in.Read(model.relaxFloat32toFloat16);
@@ -59,10 +64,14 @@ std::vector<uint8_t> BeginStoredNetwork(const ModelBuilder& model,
   std::vector<uint8_t> bytes;
   BlockStreamWriter out(bytes);
   out.WriteU32(kVersion);
+
+  // The model's length stands before it, so the model is written twice. A writer without a vector
+  // only counts the bytes.
   BlockStreamWriter counter;
-  WriteModel(counter, model, /*isReferred=*/false);
+  WriteModel(counter, model, /*isReferenced=*/false);
   out.WriteU64(counter.size());
-  WriteModel(out, model, /*isReferred=*/false);
+  WriteModel(out, model, /*isReferenced=*/false);
+
   out.WriteU64(settings.size());
   out.WriteBytes(settings.data(), settings.size());
   return bytes;
@@ -80,7 +89,8 @@ std::optional<StoredNetwork> ReadStoredNetwork(std::span<const uint8_t> bytes,
     LogError("Fail to deserialize compiled network (version: {})", version);
     return refuse("model");
   }
-  // Something must follow each part.
+
+  // After each of the two parts there have to be more bytes, since the network comes last.
   const auto modelBytes = in.ReadBytes(in.Read64());
   if (!in.valid() || in.rest().empty() || !ReadModel(modelBytes, model)) return refuse("model");
   const auto settings = in.ReadBytes(in.Read64());

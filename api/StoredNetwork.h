@@ -7,23 +7,27 @@
 
 #include "api/ModelBuilder.h"
 
-// A finished compilation as a caller keeps it, to run it later without the model:
+// A caller can store a finished compilation, and run it later without describing the model again.
+// The stored bytes are:
 //
 //   u32 version | u64 length, model | u64 length, settings | compiled network
 
 namespace quiren {
 
-// Starts the bytes: all but the compiled network.
+// Returns the bytes up to the compiled network, which has to be appended. `settings` are stored
+// CompilationSettings.
 std::vector<uint8_t> BeginStoredNetwork(const ModelBuilder& model,
                                         std::span<const uint8_t> settings);
 
+// Parts of the stored bytes.
 struct StoredNetwork {
   std::span<const uint8_t> settings;
   std::span<const uint8_t> network;
 };
-// Finds the parts again, and fills an empty model with what was stored of it: what an execution
-// asks for, which is neither operations nor large constants nor subgraphs. Nothing, and lines in
-// the log, for bytes that hold anything else.
+
+// Finds the parts of stored bytes, and fills `model`, which has to be empty, with the stored model.
+// That has only what executions need: no operations, large constants or subgraphs. Returns
+// std::nullopt, and logs an error, if the bytes aren't a stored compilation of this version.
 std::optional<StoredNetwork> ReadStoredNetwork(std::span<const uint8_t> bytes, ModelBuilder& model);
 
 }  // namespace quiren

@@ -20,21 +20,24 @@ bool IsChosen(const DeviceTarget& target, const std::vector<const QuirenDevice*>
   return std::ranges::count(devices, target.device, &QuirenDevice::name) != 0;
 }
 
-// EDMA and the QVM move data for every device. Nobody chooses them.
-bool ServesAll(const DeviceTarget& target) {
+// EDMA and the QVM move and convert data for the other targets, and the QVM also runs If and While
+// layers. So they belong to every selection, and can't be chosen.
+bool ServesAllDevices(const DeviceTarget& target) {
   return IsEdma(target) || target.kind == TargetId::QVM;
 }
 
-bool Serves(const DeviceTarget& target, const DeviceSelection& selection) {
-  return !selection || ServesAll(target) || IsChosen(target, *selection);
+bool IsSelected(const DeviceTarget& target, const DeviceSelection& selection) {
+  return !selection || ServesAllDevices(target) || IsChosen(target, *selection);
 }
 
-// "ZUNA" and "VPU" stand for all generations, whatever follows.
+// Returns whether a name in an override stands for the target. Any name that begins with "ZUNA" or
+// "VPU", such as "ZUNA_3_0", stands for all targets of that device, and for EDMA. Other names are
+// those of a single target.
 bool IsNamed(const DeviceTarget& target, std::string_view name) {
   const std::string_view device = target.device;
   if (name.starts_with("VPU")) return device == "vyk-dsp" || IsEdma(target);
   if (name.starts_with("ZUNA")) return device == "vyk-zuna" || IsEdma(target);
-  return !ServesAll(target) && name == TargetId::KindName(target.kind);
+  return !ServesAllDevices(target) && name == TargetId::KindName(target.kind);
 }
 
 std::string ToUpper(std::string text) {
@@ -44,17 +47,18 @@ std::string ToUpper(std::string text) {
   return text;
 }
 
+// Returns the targets of this machine that an override names, separated by commas.
 TargetSet ResolveOverride(const std::string& names) {
   LogInfo("Debug target property: {}", names);
   TargetSet targets;
   for (const std::string& name : util::Split(names, ",")) {
-    bool isThere = false;
+    bool isFound = false;
     for (const DeviceTarget& target : GetDeviceTargets()) {
       if (!IsNamed(target, ToUpper(name)) || !target.isPresent()) continue;
       targets.insert(target.kind);
-      isThere |= !IsEdma(target);  // which serves the others
+      isFound |= !IsEdma(target);  // EDMA alone can't run a network
     }
-    if (!isThere) LogWarning("\"{}\" is no target of this machine", name);
+    if (!isFound) LogWarning("\"{}\" is no target of this machine", name);
     LogInfo("Override target by debug property: ");
     for (const TargetId::Kind kind : targets) LogInfo("{}", TargetId::KindName(kind));
   }
@@ -74,6 +78,7 @@ QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t coun
   std::vector<const QuirenDevice*> selected;
   for (const QuirenDevice* const& device : std::span(devices, count)) {
     if (!device) return RefuseNull("GetSelectedDevices passed a nullptr as a device");
+    // `device` is an element of the array, so this counts from there to the end.
     if (std::count(&device, devices + count, device) > 1) return refuse("duplicate devices");
     const auto isDevice = [&](const QuirenDevice& entry) { return &entry == device; };
     if (std::ranges::any_of(GetDeviceTable(), isDevice)) selected.push_back(device);
@@ -85,7 +90,7 @@ QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t coun
 
 TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override) {
   const std::string property = tuning::kAdapterConfigTarget.Get();
-  if (Debugs(kDebugCompilation)) {
+  if (IsDebugging(kDebugCompilation)) {
     LogInfo("From property: {} Function input: {}", property, override);
   }
   if (!property.empty() && !override.empty() && property != override) {
@@ -94,9 +99,10 @@ TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& ov
   }
   const std::string& names = override.empty() ? property : override;
   if (!names.empty()) return ResolveOverride(names);
+
   TargetSet targets;
   for (const DeviceTarget& target : GetDeviceTargets()) {
-    if (Serves(target, selection) && target.isPresent()) targets.insert(target.kind);
+    if (IsSelected(target, selection) && target.isPresent()) targets.insert(target.kind);
   }
   return targets;
 }
@@ -109,7 +115,7 @@ bool ServesSelection(const TargetSet& targets, const DeviceSelection& selection)
 
 void AddTargets(const TargetSet& targets, CompilerOptions& options) {
   for (const TargetId::Kind kind : targets) {
-    if (Debugs(kDebugCompilation)) LogInfo("Add Target: {}", TargetId::KindName(kind));
+    if (IsDebugging(kDebugCompilation)) LogInfo("Add Target: {}", TargetId::KindName(kind));
     if (!options.AddTarget(kind)) LogError("Fail to add target: {}", TargetId::KindName(kind));
   }
 }

@@ -12,26 +12,35 @@ namespace quiren {
 
 struct CompilerOptions;
 
-// The devices that a caller chose; nothing stands for all of them.
+// Callers choose devices, such as "vyk-dsp". The compiler works with targets, such as VPU or KIPU,
+// and a device can stand for several of them.
+
+// The devices that a caller chose, or std::nullopt if he named none and so allows all of them.
 using DeviceSelection = std::optional<std::vector<const QuirenDevice*>>;
 
-// Checks what a caller passed, and takes it over.
+// Copies the caller's array of `count` devices into `selection`. Returns an error, and logs it, if
+// the array is empty, has a device twice, or has a pointer that is no device of this machine.
 QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t count,
                                DeviceSelection& selection);
 
 using TargetSet = std::set<compiler::TargetId::Kind>;
 
-// The targets of this machine that may serve the selection. An override goes before the selection:
-// names such as "zuna,gpu", given here or, with less weight, by the tuning key AdapterConfigTarget.
+// Returns the targets of this machine that belong to the selected devices, and those that serve all
+// devices: EDMA and the QVM.
+//
+// For debugging, a list of names such as "zuna,gpu" replaces the selection. It can be given as
+// `override` or by the tuning key AdapterConfigTarget; `override` counts if there are both.
 TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override = {});
 
-// Whether one of the targets stands behind a chosen device.
+// Returns whether one of the targets belongs to a selected device.
 bool ServesSelection(const TargetSet& targets, const DeviceSelection& selection);
 
-// Enables them in the options. A target that can't be had leaves a line in the log.
+// Adds the targets to those in `options`. Logs an error for a target that this machine doesn't
+// have.
 void AddTargets(const TargetSet& targets, CompilerOptions& options);
 
-// Puts those that the override names in place of the targets that are enabled.
+// Replaces the targets in `options` by those that `override` names. If it is empty, takes all
+// targets of this machine, or those that the tuning key names.
 void SetTargets(CompilerOptions& options, const std::string& override);
 
 }  // namespace quiren

@@ -10,7 +10,8 @@ namespace {
 
 using nlohmann::json;
 
-// Null, and a line in the log, when there is no such text.
+// Returns the text that `object` has as its member `name`. Returns nullptr, and logs an error, if
+// there is none.
 const std::string* FindText(const json& object, const char* name) {
   const auto member = object.find(name);
   if (member != object.end() && member->is_string()) return member->get_ptr<const std::string*>();
@@ -18,29 +19,32 @@ const std::string* FindText(const json& object, const char* name) {
   return nullptr;
 }
 
+// Reads the list of layers. If one of them is wrong, none is used.
 void ReadLayers(const json& layers, DebugConfig& config) {
   LogInfo("Params num of Layers: {}", layers.size());
-  std::vector<DebugConfig::LayerConfig> read;
+  std::vector<DebugConfig::LayerConfig> configs;
   for (uint32_t position = 0; position < layers.size(); ++position) {
     const json& layer = layers[position];
     const std::string* index = FindText(layer, "index");
     const std::string* name = FindText(layer, "layerName");
     const std::string* target = FindText(layer, "target");
     if (!index || !name || !target) return;
-    if (Debugs(kDebugExecution)) {
+    if (IsDebugging(kDebugExecution)) {
       LogInfo("Layers - id: {}, layer: {}, target: {}", *index, *name, *target);
     }
-    if (*name != "OutputLayer") read.push_back({position, *name, *target});
+    if (*name != "OutputLayer") configs.push_back({position, *name, *target});
   }
-  config.layers = std::move(read);
+  config.layers = std::move(configs);
 }
 
-// Members that hold one setting.
+// A setting other than the layers. The file has it as a list with one object, for instance
+//
+//   "Format": [{"format": "binary"}]
 struct Setting {
-  const char* key;
-  const char* member;
-  const char* plural;  // when there is more than one
-  const char* label;
+  const char* key;        // "Format"
+  const char* member;     // "format"
+  const char* errorName;  // what the log calls the setting if its list is too long
+  const char* label;      // what the log writes before the value
   void (*apply)(DebugConfig& config, std::string value);
 };
 constexpr Setting kSettings[] = {
@@ -56,11 +60,11 @@ constexpr Setting kSettings[] = {
 };
 
 void ReadSetting(const Setting& setting, const json& values, DebugConfig& config) {
-  if (values.size() > 1) return LogError("More than one {} in config files", setting.plural);
+  if (values.size() > 1) return LogError("More than one {} in config files", setting.errorName);
   if (values.empty()) return;
   const std::string* value = FindText(values[0], setting.member);
   if (!value) return;
-  if (Debugs(kDebugExecution)) LogInfo("{}{}", setting.label, *value);
+  if (IsDebugging(kDebugExecution)) LogInfo("{}{}", setting.label, *value);
   setting.apply(config, *value);
 }
 
@@ -75,7 +79,7 @@ DebugConfig DebugConfig::Load(const std::string& reportDirectory) {
     LogError("Fail to open file: {}, use default config", path);
     return config;
   }
-  const json document = json::parse(file, nullptr, /*allow_exceptions=*/false);
+  const json document = json::parse(file, /*cb=*/nullptr, /*allow_exceptions=*/false);
   if (!document.is_object()) {
     LogInfo("No valid input config, use defult config");
     return config;

@@ -6,21 +6,24 @@
 
 namespace quiren {
 
-// How a debug execution runs, from the file "config.json" in the report directory. The report of
-// each run has such a file, which repeats the run.
+// The settings of a debug execution. A developer gives them by a file "config.json" in the report
+// directory. Every run writes such a file into its report; copied to the report directory, it makes
+// the next run do the same.
 struct DebugConfig {
-  // A missing or broken file, or a part of it, leaves the defaults.
+  // Reads the file. A setting keeps its default if the file, or this part of it, is missing or
+  // wrong.
   static DebugConfig Load(const std::string& reportDirectory);
 
   struct LayerConfig {
-    uint32_t position;  // in the file
+    uint32_t position;  // in the list of the file
     std::string layerName;
-    std::string target;  // names as ResolveTargets takes them
+    std::string target;  // where to run the layer: names as ResolveTargets takes them
   };
-  std::vector<LayerConfig> layers;  // for the layers of the model in order, without the outputs
-  bool isBinary = false;            // results are written as they are, not as text
-  bool runsNormally = false;        // the compiled network, not layer by layer
-  bool enablesProfiler = false;     // read by nobody yet
+  // One for each layer of the model, in the same order, except for the OutputLayers.
+  std::vector<LayerConfig> layers;
+  bool isBinary = false;         // write the bytes of results as they are, not as text
+  bool runsNormally = false;     // run the compiled network as a whole, not layer by layer
+  bool enablesProfiler = false;  // has no effect yet
 };
 
 }  // namespace quiren

@@ -17,23 +17,26 @@ namespace {
 using compiler::CompileStatus;
 using qir::Layer;
 
+// Returns the options for compiling single layers.
 CompilerOptions PrepareOptions(CompilerOptions options) {
-  SetTargets(options, {});
-  options.showExecPlan = true;   // tells what ran where
-  options.graphBridging = true;  // without it the QVM takes no casts
+  SetTargets(options, /*override=*/{});
+  options.showExecPlan = true;   // the report needs the plan, which says where each layer runs
+  options.graphBridging = true;  // without it the QVM, which runs conversions, takes no casts
   return options;
 }
 
-// What stands between the last `begin` up to a position and the first character of `ends` behind
-// it.
-std::string FindBetween(std::string_view text, size_t position, std::string_view begin,
-                        std::string_view ends) {
-  const size_t found = text.rfind(begin, position);
-  if (found == text.npos) return {};
-  text.remove_prefix(found + begin.size());
-  return std::string(text.substr(0, text.find_first_of(ends)));
+// Finds, in a compiler's plan, the name of the target that runs a layer. `position` is somewhere in
+// the lines on this layer, which come after the line "Target: NAME". Returns an empty text if there
+// is no such line.
+std::string FindTargetName(std::string_view plan, size_t position) {
+  constexpr std::string_view kBegin = "Target: ";
+  const size_t found = plan.rfind(kBegin, position);
+  if (found == plan.npos) return {};
+  plan.remove_prefix(found + kBegin.size());
+  return std::string(plan.substr(0, plan.find('\n')));
 }
 
+// Returns the number of a layer as the report has it.
 std::string GetLabel(size_t position) { return fmt::format("{:05}", position); }
 
 }  // namespace
@@ -53,7 +56,7 @@ DebugExecutor::DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHin
   if (runsNormally_ && !config_.runsNormally) {
     LogWarning("Without conversion of inputs and outputs the network runs as a whole");
   }
-  if (!Debugs(kDebugExecution)) return;
+  if (!IsDebugging(kDebugExecution)) return;
   LogInfo("DebugExecutor reserve {} layers", config_.layers.size());
   for (const auto& [position, layerName, target] : config_.layers) {
     LogInfo("From Config id: {}, layer: {}, target: {}", position, layerName, target);
@@ -74,7 +77,7 @@ QuirenResultCode DebugExecutor::Compute() {
     LogError("[DebugExecutor] StartCompute fail: {}", int{result});
     return result;
   }
-  if (Debugs(kDebugExecution)) LogInfo("[DebugExecutor] Inference completed");
+  if (IsDebugging(kDebugExecution)) LogInfo("[DebugExecutor] Inference completed");
   ReportOutputs(report);
   LogInfo("Completed run normally");
   return QUIREN_NO_ERROR;
@@ -83,9 +86,9 @@ QuirenResultCode DebugExecutor::Compute() {
 QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
   const CpuAccess access = FlushDmaBuffers();
   if (!BindInputs()) return QUIREN_OP_FAILED;
-  if (Debugs(kDebugExecution)) LogInfo("DebugExecutor run with {} layers", graph_.size());
+  if (IsDebugging(kDebugExecution)) LogInfo("DebugExecutor run with {} layers", graph_.size());
   interpreter_.loopTimeoutMs = GetLoopTimeoutMs();
-  size_t position = 0;
+  size_t position = 0;  // of the layer in the graph, without the OutputLayers
   for (const Layer& layer : graph_) {
     if (layer.Is<qir::OutputLayer>()) continue;
     std::ostringstream plan;
@@ -106,24 +109,27 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
 
 bool DebugExecutor::BindInputs() {
   for (uint32_t i = 0; i < graph_.inputs.size(); ++i) {
-    const std::optional<BoundMemory> memory = OpenInput(i);
+    const std::optional<BoundMemory> memory = GetInputMemory(i);
     if (!memory) {
       LogError("Input {} was never set", i);
       return false;
     }
+
     const qir::Input& input = *graph_.inputs[i];
     if (!memory->bytes.data()) {
       if (input.uses.empty()) continue;
       LogError("Input {} has no value, and the network reads it", i);
       return false;
     }
+
+    // The interpreter keeps values of its own, so copy the bytes.
     qir::BasicShape shape = input.shape;
     if (shape.IsDynamic()) shape.SetDimensions(memory->dims);
     compiler::Interpreter::Value value{shape.dims(), {}};
     value.bytes.resize(shape.GetByteSize64().value_or(0));
     std::copy_n(memory->bytes.begin(), std::min(memory->bytes.size(), value.bytes.size()),
                 value.bytes.begin());
-    if (Debugs(kDebugExecution)) LogInfo("SetInput[{}]: {}", i, FormatBytes(value.bytes));
+    if (IsDebugging(kDebugExecution)) LogInfo("SetInput[{}]: {}", i, FormatBytes(value.bytes));
     interpreter_.BindValue(input, std::move(value));
   }
   return true;
@@ -131,14 +137,15 @@ bool DebugExecutor::BindInputs() {
 
 CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::ostream& plan,
                                       bool& isUnsupported) {
-  if (Debugs(kDebugExecution)) LogInfo("Idx:{} Name: {}", position, layer.GetKindName());
+  if (IsDebugging(kDebugExecution)) LogInfo("Idx:{} Name: {}", position, layer.GetKindName());
   if (position < config_.layers.size()) {
     const std::string& target = config_.layers[position].target;
-    if (Debugs(kDebugExecution)) {
+    if (IsDebugging(kDebugExecution)) {
       LogInfo("DebugExecutor run {} with {}", layer.GetKindName(), target);
     }
     SetTargets(interpreter_.options, target);
   }
+
   const CompileStatus status = interpreter_.Exec(layer, plan);
   isUnsupported = status == CompileStatus::kNoExecPlan;
   if (!isUnsupported) return status;
@@ -149,11 +156,12 @@ CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::
 
 void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::string& plan,
                                 bool isUnsupported, DebugReport& report) {
-  if (Debugs(kDebugExecution)) LogInfo("{}", plan);
-  // Behind the layer's name stands its origin, "<3>"; conversions around it have none.
-  const size_t origin = plan.find('<');
+  if (IsDebugging(kDebugExecution)) LogInfo("{}", plan);
+  // The plan also has layers that only convert the data, maybe for other targets. The layer that
+  // was asked for is the one whose name is followed by the number of its operation, such as "<3>".
+  const size_t operationNumber = plan.find('<');
   const DebugReport::Row row{GetLabel(position), layer.GetKindName(),
-                             FindBetween(plan, origin, "Target: ", "\n"), isUnsupported};
+                             FindTargetName(plan, operationNumber), isUnsupported};
   report.BeginRow(row);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     report.AddResult(row, i, interpreter_.GetValue(*layer.GetOutput(i))->bytes);
@@ -163,7 +171,7 @@ void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::
 
 QuirenResultCode DebugExecutor::CopyOutputs() {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
-    const std::optional<BoundMemory> memory = OpenOutput(i);
+    const std::optional<BoundMemory> memory = GetOutputMemory(i);
     if (!memory) continue;  // the caller doesn't want it
     const auto* value = interpreter_.GetValue(*graph_.outputs[i]->GetInput(0));
     if (!value) {
@@ -182,13 +190,14 @@ QuirenResultCode DebugExecutor::CopyOutputs() {
 
 void DebugExecutor::ReportOutputs(DebugReport& report) {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
-    const std::optional<BoundMemory> memory = OpenOutput(i);
+    const std::optional<BoundMemory> memory = GetOutputMemory(i);
     if (!memory) continue;
-    const DebugReport::Row row{fmt::format("1{:04}", i), "OutputLayer", "N/A"};
+    // The outputs have numbers from 10000 on, so that they come after the layers.
+    const DebugReport::Row row{fmt::format("1{:04}", i), "OutputLayer", /*target=*/"N/A"};
     report.BeginRow(row);
-    report.AddResult(row, 0, memory->bytes);
+    report.AddResult(row, /*index=*/0, memory->bytes);
     report.AddLayerConfig(i, row.layerName, row.target);
-    if (Debugs(kDebugExecution)) LogInfo("GetOutput[{}]: {}", i, FormatBytes(memory->bytes));
+    if (IsDebugging(kDebugExecution)) LogInfo("GetOutput[{}]: {}", i, FormatBytes(memory->bytes));
   }
 }
 

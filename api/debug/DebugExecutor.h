@@ -11,13 +11,16 @@
 
 namespace quiren {
 
-// An execution that shows what every layer computes: it runs the model layer by layer, each on the
-// target that the configuration names, and writes a report of each run. The configuration can also
-// let the compiled network run as ever; so it does where inputs or outputs aren't converted, since
-// only the compiled network knows their form.
+// An execution that shows what every layer computes. It runs the model layer by layer, each on the
+// target that the DebugConfig names, and writes a DebugReport of each run.
+//
+// The DebugConfig can also ask for a normal run, of the compiled network as a whole. That happens,
+// too, if the inputs or outputs aren't converted: they then have a layout that only the compiled
+// network knows.
 class DebugExecutor : public QuirenExecution {
  public:
-  // The module of the context is the model. The options are those of the compilation.
+  // `context` has the model's graphs, and `options` are those that the model was compiled with. For
+  // the other arguments see Executor.
   DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times,
                 std::unique_ptr<qir::Context> context, CompilerOptions options,
                 std::string reportDirectory);
@@ -28,19 +31,23 @@ class DebugExecutor : public QuirenExecution {
   bool CanRunFenced() const override;
 
   QuirenResultCode RunLayers(DebugReport& report);
+  // Gives the caller's inputs to the interpreter.
   bool BindInputs();
-  // On the target of the configuration, or on any other where that can't run it.
+  // Runs a layer on the target that the configuration names for it. If that target can't run it,
+  // sets `isUnsupported` and runs the layer on another one. `plan` gets the compiler's text on
+  // where the layer runs.
   compiler::CompileStatus RunLayer(const qir::Layer& layer, size_t position, std::ostream& plan,
                                    bool& isUnsupported);
   void ReportLayer(const qir::Layer& layer, size_t position, const std::string& plan,
                    bool isUnsupported, DebugReport& report);
+  // Copies the outputs from the interpreter into the caller's buffers.
   QuirenResultCode CopyOutputs();
   void ReportOutputs(DebugReport& report);
 
   const std::unique_ptr<qir::Context> context_;
   const qir::Graph& graph_;
   const std::string reportDirectory_;
-  compiler::Interpreter interpreter_;
+  compiler::Interpreter interpreter_;  // runs single layers and keeps their results
   const DebugConfig config_;
   const bool runsNormally_;
 };

@@ -12,8 +12,10 @@
 namespace quiren {
 namespace {
 
-// A name that nobody has yet.
-std::string CreateRunDirectory(const std::string& directory) {
+// Creates a folder for a report in `directory`, with another one for the results, and returns its
+// path. Its name is the time, followed by a number if there is a folder of that name already.
+std::string CreateReportFolder(const std::string& directory) {
+  constexpr mode_t kMode = 0775;  // only the owner and his group may write
   const std::time_t now = std::time(nullptr);
   std::tm local = {};
   localtime_r(&now, &local);
@@ -21,39 +23,44 @@ std::string CreateRunDirectory(const std::string& directory) {
   std::strftime(name, sizeof(name), "%Y_%m_%d_%H_%M_%S", &local);
   const std::string wanted = directory + name;
   std::string path = wanted;
-  for (int i = 1; mkdir(path.c_str(), 0775) != 0 && errno == EEXIST; ++i) {
+  for (int i = 1; mkdir(path.c_str(), kMode) != 0 && errno == EEXIST; ++i) {
     path = fmt::format("{}_{}", wanted, i);
   }
-  mkdir((path + "/result/").c_str(), 0775);
-  if (Debugs(kDebugExecution)) LogInfo("Create report, path: {}", path);
+  mkdir((path + "/result/").c_str(), kMode);
+  if (IsDebugging(kDebugExecution)) LogInfo("Create report, path: {}", path);
   return path;
 }
 
 void LogRow(const DebugReport::Row& row) {
-  if (!Debugs(kDebugExecution)) return;
+  if (!IsDebugging(kDebugExecution)) return;
   LogInfo("[DumpReport]: {} ,Idx:{}, Target: {}", row.layerName, row.label, row.target);
 }
 
 }  // namespace
 
+// Results can have millions of bytes. So the text of each possible byte is formatted only once.
 std::string FormatBytes(std::span<const uint8_t> bytes) {
-  static const auto kGroups = [] {
-    std::array<char[4], 256> groups;
-    for (int i = 0; i < 256; ++i) std::memcpy(groups[i], fmt::format("{:03} ", i).data(), 4);
-    return groups;
+  constexpr size_t kWidth = 4;  // three digits and a space
+  constexpr int kNumBytes = 256;
+  static const auto kTexts = [] {
+    std::array<char[kWidth], kNumBytes> texts;
+    for (int i = 0; i < kNumBytes; ++i) {
+      std::memcpy(texts[i], fmt::format("{:03} ", i).data(), kWidth);
+    }
+    return texts;
   }();
-  std::string text(bytes.size() * 4, ' ');
+  std::string text(bytes.size() * kWidth, ' ');
   char* position = text.data();
   for (const uint8_t byte : bytes) {
-    std::memcpy(position, kGroups[byte], 4);
-    position += 4;
+    std::memcpy(position, kTexts[byte], kWidth);
+    position += kWidth;
   }
   return text;
 }
 
 DebugReport::DebugReport(const std::string& directory, const DebugConfig& config)
     : isBinary_(config.isBinary),
-      path_(CreateRunDirectory(directory)),
+      path_(CreateReportFolder(directory)),
       summary_(path_ + "/summary.html"),
       config_(path_ + "/config.json") {
   if (!summary_) LogError("Create summary.html fail");
@@ -94,6 +101,7 @@ border-collapse: collapse}
           << std::flush;
 }
 
+// Completes both files.
 DebugReport::~DebugReport() {
   summary_ << "\n</body></html>";
   config_ << (hasLayerConfigs_ ? "\n        }\n    ]" : "    \"Layers\": []") << "\n\n}";
@@ -121,7 +129,7 @@ void DebugReport::AddResult(const Row& row, uint32_t index, std::span<const uint
     return;
   }
   const std::string text = FormatBytes(bytes);
-  if (Debugs(kDebugExecution)) LogInfo("Result[{}]: {}", index, text);
+  if (IsDebugging(kDebugExecution)) LogInfo("Result[{}]: {}", index, text);
   file << fmt::format("Layer Name:{}\nTarget Name:{}\nResult[{}]: ", row.layerName, row.target,
                       index)
        << text;

@@ -9,38 +9,49 @@
 
 namespace quiren {
 
-// The bytes as three decimal digits each: "007 128 255 ".
+// Returns each byte as three decimal digits and a space: "007 128 255 ".
 std::string FormatBytes(std::span<const uint8_t> bytes);
 
-// What a debug run leaves for people: a folder of its own with "summary.html", a table of layers
-// with links to their results, and with "config.json", a DebugConfig. All that was written stays
-// when the process ends before the run does. A file that can't be written leaves a line in the log.
+// Writes the report of a debug run, into a folder of its own:
+//
+//   summary.html  a table of all layers, with links to their results
+//   result/       the results, a file for each
+//   config.json   a DebugConfig that repeats the run
+//
+// The files are up to date after each call, so that they help even if the process crashes during
+// the run. An error is logged if a file can't be written.
 class DebugReport {
  public:
-  // The folder is named after the time, in the directory, which ends in a slash.
+  // Creates a folder in `directory`, which has to end with a slash, and names it after the time.
   DebugReport(const std::string& directory, const DebugConfig& config);
   ~DebugReport();
   DebugReport(const DebugReport&) = delete;
   DebugReport& operator=(const DebugReport&) = delete;
 
+  // A layer in the table.
   struct Row {
-    std::string label;
+    std::string label;  // the layer's number, with leading zeros
     std::string layerName;
-    std::string target;
-    bool isUnsupported = false;  // on the target that the configuration wants
+    std::string target;  // where the layer ran
+    // Whether the target that the configuration asks for couldn't run the layer. The table then has
+    // `target` in red.
+    bool isUnsupported = false;
   };
   void BeginRow(const Row& row);
+  // Writes a result of the layer to a file, and a link to it into the row. `index` is the number of
+  // the result.
   void AddResult(const Row& row, uint32_t index, std::span<const uint8_t> bytes);
 
-  // Ends the table: this layer could not be run.
+  // Ends the table and writes below it that this layer couldn't be run.
   void AddFailure(const std::string& label, const std::string& layerName,
                   const std::string& reason);
 
+  // Adds a layer to config.json.
   void AddLayerConfig(uint32_t index, const std::string& layerName, const std::string& target);
 
  private:
   const bool isBinary_;
-  std::string path_;
+  std::string path_;  // of the report's folder
   std::ofstream summary_;
   std::ofstream config_;
   bool hasLayerConfigs_ = false;

@@ -1,73 +1,110 @@
 #include "api/InterfaceFrame.h"
 #include "api/mapping/Mapping.h"
 
-// Boxes, key points and regions of images; the largest values; the quantised LSTM.
+// Operations that find boxes and key points in images, or cut regions out of them, the one that
+// finds the largest values of a tensor, and the quantised LSTM. Most mappings name the inputs of
+// their operation by an enum.
 
 namespace quiren {
 namespace {
 
 using namespace qir;
 
-// A layer with several results, all of valid types.
+// Creates a layer with several results, and refuses the operation if one has an invalid type.
 template <typename Layer>
-void MapResults(Operation& op, llvm::ArrayRef<Tensor*> inputs) {
-  for (uint32_t i = 0; i < Layer::kNumResults; ++i) op.Out(i);
-  op.Create<Layer>(op.OutTypes(), inputs);
+void CreateWithResults(Operation& op, llvm::ArrayRef<Tensor*> inputs) {
+  for (uint32_t i = 0; i < Layer::kNumResults; ++i) op.ResultShape(i);
+  op.Create<Layer>(op.ResultShapes(), inputs);
 }
 
 void MapBoxNmsLimit(Operation& op) {
-  const auto types = op.OutTypes();
+  enum {
+    kScores,
+    kBoxes,
+    kBatchIndexes,
+    kScoreThreshold,  // the tensors end before this input
+    kMaxDetections,
+    kKernel,
+    kIouThreshold,
+    kSigma,
+    kNmsScoreThreshold
+  };
+  const auto shapes = op.ResultShapes();
   const auto isInvalid = [](const Shape& shape) { return shape.type == DataType::Invalid; };
-  if (llvm::all_of(types, isInvalid)) op.Decline(" does not support invalid shape.");
-  op.Create<BoxNmsLimitLayer>(types, op.In(0, 3), op.Float(3), op.Int(4), op.Int(5), op.Float(6),
-                              op.Float(7), op.Float(8));
+  if (llvm::all_of(shapes, isInvalid)) op.Decline(" does not support invalid shape.");
+  op.Create<BoxNmsLimitLayer>(shapes, op.Inputs(kScores, kScoreThreshold),
+                              op.ReadFloat(kScoreThreshold), op.ReadInt(kMaxDetections),
+                              op.ReadInt(kKernel), op.ReadFloat(kIouThreshold),
+                              op.ReadFloat(kSigma), op.ReadFloat(kNmsScoreThreshold));
 }
 
 void MapHeatmapMaxKeypoint(Operation& op) {
-  op.DeclineNchw(2);
-  MapResults<HeatmapMaxKeyLayer>(op, op.In(0, 2));
+  enum { kHeatmaps, kBoxes, kNchw };
+  op.DeclineNchw(kNchw);
+  CreateWithResults<HeatmapMaxKeyLayer>(op, op.Inputs(kHeatmaps, kNchw));
 }
 
-void MapTopK(Operation& op) { MapResults<TopKLayer>(op, {op.In(0), op.Constant({}, op.Int(1))}); }
+// Finds the k largest values.
+void MapTopK(Operation& op) {
+  enum { kTensor, kK };
+  CreateWithResults<TopKLayer>(op, {op.Input(kTensor), op.CreateInt32Constant({}, op.ReadInt(kK))});
+}
 
-void MapQLSTM(Operation& op) { MapResults<QLSTMLayer>(op, op.In(0, 15)); }
+void MapQLSTM(Operation& op) {
+  CreateWithResults<QLSTMLayer>(op, op.Inputs(0, QLSTMLayer::kNumInputs));
+}
 
-// The numbers begin at `kRatios`: height and width ratio, samples along height and width. The size
-// before them is that of the result.
+// Where the ratios of ROI_ALIGN are. The general-operation extension has the size of the result in
+// one input instead of two.
+constexpr uint32_t kRoiRatios = 5;
+constexpr uint32_t kExtensionRoiRatios = 4;
+
+// The inputs are an image, boxes and their batch indexes, then the size of the result, which isn't
+// read, and then, from `kRatios` on, the numbers that the layer takes.
 template <uint32_t kRatios>
 void MapRoiAlign(Operation& op) {
-  constexpr bool kIsExtension = kRatios == 4;
-  if (!kIsExtension) op.DeclineNchw(9);
-  op.Emit<RoiAlignLayer>(op.In(0, 3), op.Float(kRatios), op.Float(kRatios + 1), op.Int(kRatios + 2),
-                         op.Int(kRatios + 3));
+  enum {
+    kHeightRatio = kRatios,
+    kWidthRatio,
+    kSamplesAlongHeight,
+    kSamplesAlongWidth,
+    kNchw,
+  };
+  constexpr bool kIsExtension = kRatios == kExtensionRoiRatios;
+  if (!kIsExtension) op.DeclineNchw(kNchw);
+  op.Emit<RoiAlignLayer>(op.Inputs(0, RoiAlignLayer::kNumInputs), op.ReadFloat(kHeightRatio),
+                         op.ReadFloat(kWidthRatio), op.ReadInt(kSamplesAlongHeight),
+                         op.ReadInt(kSamplesAlongWidth));
 }
 
-//   image, boxes, boxIndexes, size, extrapolationValue, mode
 void MapCropAndResize(Operation& op) {
-  const int32_t mode = op.Int(5);
-  if (Debugs(kDebugCompilation)) LogInfo("MapCropAndResize mode: {}", mode);
-  const uint8_t method = static_cast<uint8_t>(mode);  // the other bytes are for someone else
-  if (!op.IsRefused() && method != 1 && method != 2) {
+  enum { kImage, kBoxes, kBatchIndexes, kSize, kExtrapolationValue, kMode };
+  enum Method : uint8_t { kBilinear = 1, kNearest = 2 };
+  const int32_t mode = op.ReadInt(kMode);
+  if (IsDebugging(kDebugCompilation)) LogInfo("MapCropAndResize mode: {}", mode);
+  const auto method = static_cast<uint8_t>(mode);  // only the lowest byte of the mode counts
+  if (!op.IsRefused() && method != kBilinear && method != kNearest) {
     op.DeclineWithError("No vaild crop and resize mode!");
   }
-  op.Emit<CropAndResizeLayer>(op.In(0, 3), op.Float(4),
-                              method == 2 ? ResizeMode::kNearest : ResizeMode::kBilinear);
+  op.Emit<CropAndResizeLayer>(op.Inputs(kImage, kSize), op.ReadFloat(kExtrapolationValue),
+                              method == kNearest ? ResizeMode::kNearest : ResizeMode::kBilinear);
 }
 
 constexpr int32_t kNone = Mapping::kNoCode;
 
+// See Mapping.h for the columns.
 constexpr Mapping kMappings[] = {
-    {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, "", "MapBboxTransform", In(4),
-     MapPlain<BboxTransformLayer>},
-    {QUIREN_BOX_WITH_NMS_LIMIT, "", "MapBoxNmsLimit", In(9), MapBoxNmsLimit, Out(4),
+    {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, "", "MapBboxTransform", Inputs(4),
+     MapToLayer<BboxTransformLayer>},
+    {QUIREN_BOX_WITH_NMS_LIMIT, "", "MapBoxNmsLimit", Inputs(9), MapBoxNmsLimit, Outputs(4),
      Mapping::kCountsSilently},
-    {QUIREN_HEATMAP_MAX_KEYPOINT, "", "MapHeatmapMaxKeypoint", In(3), MapHeatmapMaxKeypoint,
-     Out(2)},
-    {QUIREN_TOPK_V2, "", "MapTopKV2", In(2), MapTopK, Out(2)},
-    {QUIREN_ROI_ALIGN, "", "MapRoiAlign", In(10), MapRoiAlign<5>},
-    {kNone, "VYKEXT_ROI_ALIGN", "MapRoiAlign", 0, MapRoiAlign<4>},
-    {kNone, "VYKEXT_CROP_AND_RESIZE", "MapCropAndResize", 0, MapCropAndResize},
-    {QUIREN_QUANTIZED_16BIT_LSTM, "", "MapQLSTM", In(15), MapQLSTM, Out(2)},
+    {QUIREN_HEATMAP_MAX_KEYPOINT, "", "MapHeatmapMaxKeypoint", Inputs(3), MapHeatmapMaxKeypoint,
+     Outputs(2)},
+    {QUIREN_TOPK_V2, "", "MapTopKV2", Inputs(2), MapTopK, Outputs(2)},
+    {QUIREN_ROI_ALIGN, "", "MapRoiAlign", Inputs(10), MapRoiAlign<kRoiRatios>},
+    {kNone, "VYKEXT_ROI_ALIGN", "MapRoiAlign", kUnchecked, MapRoiAlign<kExtensionRoiRatios>},
+    {kNone, "VYKEXT_CROP_AND_RESIZE", "MapCropAndResize", kUnchecked, MapCropAndResize},
+    {QUIREN_QUANTIZED_16BIT_LSTM, "", "MapQLSTM", Inputs(15), MapQLSTM, Outputs(2)},
 };
 
 }  // namespace

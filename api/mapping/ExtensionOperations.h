@@ -4,13 +4,16 @@
 
 namespace quiren {
 
-// An operation of the general-operation extension: its last input names it.
+// Converts an operation of the general-operation extension. Its last input is a text that names the
+// operation: either one that we have a mapping for, or one of a vendor's own.
 MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation);
 
-// An operation that a vendor defines becomes a custom layer, for a backend to implement.
 struct OperationName {
   std::string_view name, vendor, deviceName;
 };
+
+// Converts an operation that a vendor defines into a custom layer. The backend of the named device
+// has to know how to run it.
 MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation);
 

@@ -9,31 +9,41 @@
 
 namespace quiren {
 
-// How one operation becomes layers: a row in the table of its family. For most, the columns say it
-// all.
+// Says how a kind of operation becomes layers. Each family of operations has a table of these.
+//
+// A caller adds an operation either by its code, or, through the general-operation extension, by a
+// name. Many operations can be added in both ways.
 struct Mapping {
   static constexpr int32_t kNoCode = -1;
 
-  int32_t code;                    // a QuirenOperationCode, or kNoCode
-  std::string_view extensionName;  // what the general-operation extension calls it, if it does
-  std::string_view name;           // begins the messages
-  uint32_t inputCounts;            // a bit for each accepted number of inputs
-  void (*map)(Operation& op);
-  uint32_t outputCounts = 1u << 1;
-  // What is tested before `map` is called, for operations that aren't the extension's.
-  enum Check : uint8_t { kAllOperands, kFirstOperands, kCountsSilently } check = kAllOperands;
+  int32_t code;                     // a QuirenOperationCode, or kNoCode
+  std::string_view extensionName;   // the name in the general-operation extension; may be empty
+  std::string_view name;            // for log lines
+  uint32_t inputCounts;             // the accepted numbers of inputs, see Inputs()
+  void (*map)(Operation& op);       // creates the layers
+  uint32_t outputCounts = 1u << 1;  // the accepted numbers of outputs; by default one
+
+  // What is checked before `map` is called. Operations that were added by name aren't checked.
+  enum Check : uint8_t {
+    kAllOperands,     // the numbers of inputs and outputs, and that none of them is left out
+    kFirstOperands,   // the numbers, and that the first input and the first output are there
+    kCountsSilently,  // only the numbers, and nothing is logged if they are wrong
+  } check = kAllOperands;
 };
 
-// Sets of counts for the table. Several accepted counts are checked without a message.
+// These functions return sets of numbers for `inputCounts` and `outputCounts`. Bit n of a set
+// stands for the number n. So Inputs(2, 3) accepts 2 or 3 inputs, and InputsFrom(3) accepts 3 or
+// more.
 template <typename... Counts>
-constexpr uint32_t In(Counts... counts) {
+constexpr uint32_t Inputs(Counts... counts) {
   return ((1u << counts) | ...);
 }
-constexpr uint32_t InFrom(uint32_t least) { return ~0u << least; }
-constexpr uint32_t Out(uint32_t count = 1) { return 1u << count; }
+constexpr uint32_t InputsFrom(uint32_t least) { return ~0u << least; }
+constexpr uint32_t Outputs(uint32_t count = 1) { return 1u << count; }
 constexpr uint32_t kAnyCount = ~0u;
+constexpr uint32_t kUnchecked = 0;  // for operations that can only be added by name
 
-// The families, one file each.
+// The tables. Each is in a file of its own.
 std::span<const Mapping> GetArithmeticMappings();
 std::span<const Mapping> GetConvolutionMappings();
 std::span<const Mapping> GetShapeMappings();
@@ -47,12 +57,14 @@ inline std::array<std::span<const Mapping>, 5> GetMappingFamilies() {
 
 // ---- Mappings that several families use
 
-// A layer over the first inputs, as many as the layer has, without parameters.
+// Creates a layer that has no parameters. It gets the first inputs of the operation, as many as it
+// takes.
 template <typename Layer>
-void MapPlain(Operation& op) {
-  op.Emit<Layer>(op.In(0, Layer::kNumInputs));
+void MapToLayer(Operation& op) {
+  op.Emit<Layer>(op.Inputs(0, Layer::kNumInputs));
 }
 
+// Calls the mapping `kMap`, but declines operations on volumes that have an open dimension.
 template <void (*kMap)(Operation&)>
 void MapUnlessDynamicVolume(Operation& op) {
   op.DeclineDynamicVolume();
@@ -61,13 +73,15 @@ void MapUnlessDynamicVolume(Operation& op) {
 
 // ---- Padding
 
+// How many elements are added before the first and after the last one of an axis.
 struct Padding1D {
   uint32_t head = 0;
   uint32_t tail = 0;
 };
 
-// What a QuirenPaddingScheme adds to an axis. Nothing for a stride of 0 or a filter that is too
-// large to be real.
+// Returns the padding that a QuirenPaddingScheme gives to one axis. `input` and `filter` are
+// lengths along this axis. Returns std::nullopt if the stride is below 1 or the filter is too long
+// for a layer.
 std::optional<Padding1D> ComputeImplicitPadding(int64_t input, int64_t stride, int64_t filter,
                                                 int32_t scheme);
 

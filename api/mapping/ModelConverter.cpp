@@ -13,10 +13,13 @@
 namespace quiren {
 namespace {
 
-constexpr uint64_t kMaxTensorSize = std::numeric_limits<uint32_t>::max();
+constexpr uint64_t kMaxTensorSize = std::numeric_limits<uint32_t>::max();  // bytes
 
+// Converts the operands and operations of one model into the inputs, layers and outputs of a graph.
 class GraphConverter {
  public:
+  // `record` has the operands and operations of `owner`. `subgraphs` are the graphs that its
+  // operations can run, see OperationMapper. `graph` is empty, and will be the result.
   GraphConverter(const ModelBuilder& owner, const SubgraphRecord& record,
                  const std::vector<qir::Graph*>& subgraphs, qir::Graph& graph)
       : record_(record),
@@ -43,9 +46,9 @@ class GraphConverter {
         LogError("operand {} is listed twice among the inputs", index);
         return false;
       }
-      const qir::Shape type = ConvertOperandType(context(), operand);
-      if (type.type == qir::DataType::Invalid) return RefuseOperand(index);
-      mapper_.tensors[index] = graph_.AddInput(type, {i, 0, true});
+      const qir::Shape shape = ConvertOperandType(context(), operand);
+      if (shape.type == qir::DataType::Invalid) return RefuseOperand(index);
+      mapper_.tensors[index] = graph_.AddInput(shape, {i, /*linkId=*/0, /*frontend=*/true});
     }
     return true;
   }
@@ -62,18 +65,23 @@ class GraphConverter {
     return false;
   }
 
-  // Scalars need no tensor: mappings read their values.
+  // Sets `tensor` if the operand is a constant tensor. Scalars get none, because mappings read
+  // their values. Returns false if the operand can't be converted, whatever its lifetime.
   bool AddConstant(const OperandRecord& operand, qir::Tensor*& tensor) {
+    // Operands of extensions have no tensor, either.
     if (IsExtensionType(operand.type)) {
-      if (Debugs(kDebugCompilation)) LogInfo("ValidateOperandType(): {}", operand.type);
+      if (IsDebugging(kDebugCompilation)) LogInfo("ValidateOperandType(): {}", operand.type);
       const Extension* extension = mapper_.model.FindExtensionOf(operand.type);
-      if (extension && std::ranges::count(extension->operandTypes, operand.type & 0xFFFF)) {
-        if (Debugs(kDebugCompilation)) {
+      if (extension &&
+          std::ranges::count(extension->operandTypes, GetTypeWithinExtension(operand.type))) {
+        if (IsDebugging(kDebugCompilation)) {
           LogInfo("Operand type {} is supported by {}", operand.type, extension->name);
         }
         return true;
       }
     }
+
+    // Only scalars and models may be without dimensions.
     if (operand.dimensions.empty()) {
       const OperandTypeInfo* info = FindOperandType(operand.type);
       if (info && (!info->isTensor || operand.type == QUIREN_SUBGRAPH)) return true;
@@ -83,18 +91,21 @@ class GraphConverter {
           operand.type);
       return false;
     }
+
     if (operand.lifetime > OperandLifetime::kNoValue) {
       LogError("Unsupported lifetime: {}", static_cast<uint32_t>(operand.lifetime));
       return false;
     }
-    const qir::Shape type = ConvertOperandType(context(), operand);
-    if (const auto size = type.GetByteSize64();
-        !type.IsDynamic() && size.value_or(~0ull) > kMaxTensorSize) {
+    const qir::Shape shape = ConvertOperandType(context(), operand);
+    constexpr uint64_t kOverflow = ~0ull;
+    if (const auto size = shape.GetByteSize64();
+        !shape.IsDynamic() && size.value_or(kOverflow) > kMaxTensorSize) {
       LogError("operand takes more than {} bytes", kMaxTensorSize);
       return false;
     }
+
     if (!operand.IsConstant()) return true;
-    tensor = CreateConstant(context(), type, operand);
+    tensor = CreateConstant(context(), shape, operand);
     return tensor != nullptr;
   }
 
@@ -123,7 +134,7 @@ class GraphConverter {
         LogError("nothing computes output {}", i);
         return false;
       }
-      graph_.AddOutput(tensor, {i, 0, true});
+      graph_.AddOutput(tensor, {i, /*linkId=*/0, /*frontend=*/true});
     }
     return true;
   }
@@ -135,7 +146,9 @@ class GraphConverter {
   OperationMapper mapper_;
 };
 
-// Converts each subgraph after those that it refers to.
+// Converts the models that operands refer to, and sets their graphs in `subgraphs`. A model can be
+// converted only after those that it refers to itself. So the outer loop goes over all models again
+// and again, and converts the ones that are ready, until none is left or none has become ready.
 bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module& module,
                       std::vector<qir::Graph*>& subgraphs) {
   const auto isReady = [&](const SubgraphRecord& subgraph) {
@@ -143,12 +156,14 @@ bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module&
       return operand.subgraphIndex >= 0 && !subgraphs[operand.subgraphIndex];
     });
   };
-  std::vector<uint32_t> depths(subgraphs.size(), 1);
-  size_t left = subgraphs.size();
-  for (size_t before = left + 1; left > 0 && left < before;) {
-    before = left;
+  std::vector<uint32_t> depths(subgraphs.size(), 1);  // how many graphs run within each other
+  size_t numLeft = subgraphs.size();
+  size_t numLeftBefore = numLeft + 1;
+  while (numLeft > 0 && numLeft < numLeftBefore) {
+    numLeftBefore = numLeft;
     for (size_t i = 0; i < subgraphs.size(); ++i) {
       if (subgraphs[i] || !isReady(model.subgraphs[i])) continue;
+
       for (const OperandRecord& operand : model.subgraphs[i].operands) {
         if (operand.subgraphIndex < 0) continue;
         depths[i] = std::max(depths[i], depths[operand.subgraphIndex] + 1);
@@ -157,6 +172,7 @@ bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module&
         LogError("Models refer to each other more than {} levels deep", kMaxNestedGraphs);
         return false;
       }
+
       qir::Graph& graph = *module.AddGraph();
       if (!GraphConverter(*model.referencedModels[i], model.subgraphs[i], subgraphs, graph)
                .Convert(allowUnknown)) {
@@ -164,16 +180,18 @@ bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module&
         return false;
       }
       subgraphs[i] = &graph;
-      --left;
+      --numLeft;
     }
   }
-  if (left > 0) LogError("Models refer to each other in a circle");
-  return left == 0;
+  if (numLeft > 0) LogError("Models refer to each other in a circle");
+  return numLeft == 0;
 }
 
 }  // namespace
 
 bool ConvertModel(const ModelBuilder& model, bool allowUnknown, qir::Module& module) {
+  // The main graph has to be the first one in the module, but is converted last, since its
+  // operations can run the others.
   qir::Graph& graph = *module.AddGraph();
   std::vector<qir::Graph*> subgraphs(model.subgraphs.size());
   return ConvertSubgraphs(model, allowUnknown, module, subgraphs) &&

@@ -5,9 +5,12 @@
 
 namespace quiren {
 
-// Fills an empty module with the graph of a finished model, then the graphs of the models it refers
-// to. With `allowUnknown`, operations that have no layers become placeholders; else they make the
-// conversion fail. False, and lines that say why, when it fails.
+// Converts a finished model into graphs of layers, which the compiler works with. `module` has to
+// be empty. It gets the graph of the model first, then those of the models that operands refer to.
+//
+// Returns false, and logs why, if the conversion fails. It does so if there is an operation that we
+// have no layer for, unless `allowUnknown` is true: then an UnknownLayer takes the place of the
+// operation, so that the other operations can still be looked at.
 bool ConvertModel(const ModelBuilder& model, bool allowUnknown, qir::Module& module);
 
 }  // namespace quiren

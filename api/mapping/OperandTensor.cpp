@@ -8,11 +8,12 @@ qir::Shape ConvertOperandType(qir::Context& context, const OperandRecord& operan
   const OperandTypeInfo* info = FindOperandType(operand.type);
   qir::DataType type = info ? info->dataType : qir::DataType::UInt32;
   if (type == qir::DataType::Invalid) return qir::MakeDefaultTensorType(type);
+  // Int32 tensors with a scale are quantised.
   if (operand.type == QUIREN_TENSOR_INT32 && operand.scale > 0.0f) type = qir::Symmetric(type);
 
   qir::Dimensions dims(operand.dimensions);
-  for (uint32_t& extent : dims) {
-    if (extent == 0) extent = qir::kDynamic;
+  for (uint32_t& dimension : dims) {
+    if (dimension == 0) dimension = qir::kDynamic;
   }
   if (!qir::IsQuantized(type)) return qir::Shape(type, dims);
   if (operand.type != QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
@@ -29,6 +30,7 @@ qir::Constant* CreateConstant(qir::Context& context, const qir::Shape& shape,
   if (qir::Constant* constant = context.CreateConstant(shape, operand.valuePointer)) {
     return constant;
   }
+  // The value isn't aligned, so copy it.
   const auto* bytes = static_cast<const uint8_t*>(operand.valuePointer);
   return context.CreateConstant(shape, context.CopyArray(llvm::ArrayRef(bytes, *size)).data());
 }

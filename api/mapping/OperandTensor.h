@@ -5,12 +5,14 @@
 
 namespace quiren {
 
-// What an operand's tensor is. The type is Invalid for an operand that can't be one. Several scales
-// are copied into the context.
+// Returns the element type, dimensions and quantisation of the tensor that stands for the operand
+// in a graph. The element type is Invalid if the operand can't be a tensor. `context` keeps the
+// scales of an operand that has one for each channel.
 qir::Shape ConvertOperandType(qir::Context& context, const OperandRecord& operand);
 
-// A constant of this shape over the operand's value, which is copied only when it isn't aligned.
-// Null when the operand has no value or too short a one, or when an extent isn't known.
+// Creates a constant with the value of the operand. The constant refers to the operand's own bytes,
+// or to a copy if they aren't aligned to an element. Returns nullptr if the operand has no value,
+// if that is too short for `shape`, or if `shape` has an open dimension.
 qir::Constant* CreateConstant(qir::Context& context, const qir::Shape& shape,
                               const OperandRecord& operand);
 

@@ -12,6 +12,7 @@ using qir::DataType;
 
 namespace {
 
+// Returns the record that stands for an input or output that isn't there.
 const OperandRecord& GetMissingOperand() {
   static const OperandRecord missing = [] {
     OperandRecord operand;
@@ -23,17 +24,20 @@ const OperandRecord& GetMissingOperand() {
 
 }  // namespace
 
-void Operation::NeedConstants(std::initializer_list<uint32_t> inputs, std::string_view otherwise) {
-  const auto isConstant = [this](uint32_t i) { return Operand(i).IsConstant(); };
-  if (!std::ranges::all_of(inputs, isConstant)) Decline(": {}", otherwise);
+void Operation::RequireConstants(std::initializer_list<uint32_t> inputs, std::string_view reason) {
+  const auto isConstant = [this](uint32_t i) { return InputRecord(i).IsConstant(); };
+  if (!std::ranges::all_of(inputs, isConstant)) Decline(": {}", reason);
 }
 
 void Operation::DeclineNchw(uint32_t i) {
-  if (i < NumInputs() && Flag(i)) Decline(": NCHW format not supported");
+  if (i < NumInputs() && ReadFlag(i)) Decline(": NCHW format not supported");
 }
 
 void Operation::DeclineDynamicVolume() {
-  const auto isVolume = [this](uint32_t i) { return mapper.operands[i].dimensions.size() >= 5; };
+  constexpr size_t kVolumeRank = 5;  // N, D, H, W, C
+  const auto isVolume = [this](uint32_t operand) {
+    return mapper.operands[operand].dimensions.size() >= kVolumeRank;
+  };
   const bool hasVolume = llvm::any_of(inputs_, isVolume) || llvm::any_of(outputs_, isVolume);
   if (hasVolume && HasUnknownDimension()) Decline(" not support [5D + dynamic shape] case");
 }
@@ -42,18 +46,18 @@ bool Operation::HasUnknownDimension() const {
   const auto isOpen = [](const OperandRecord& operand) {
     return std::ranges::count(operand.dimensions, 0u) != 0;
   };
-  return isOpen(Operand(0)) || isOpen(Output(0));
+  return isOpen(InputRecord(0)) || isOpen(OutputRecord(0));
 }
 
-const OperandRecord& Operation::Operand(uint32_t i) const {
+const OperandRecord& Operation::InputRecord(uint32_t i) const {
   return i < NumInputs() ? mapper.operands[inputs_[i]] : GetMissingOperand();
 }
 
-const OperandRecord& Operation::Output(uint32_t i) const {
+const OperandRecord& Operation::OutputRecord(uint32_t i) const {
   return i < NumOutputs() ? mapper.operands[outputs_[i]] : GetMissingOperand();
 }
 
-qir::Tensor* Operation::In(uint32_t i) {
+qir::Tensor* Operation::Input(uint32_t i) {
   qir::Tensor* tensor = i < NumInputs() ? mapper.tensors[inputs_[i]] : nullptr;
   if (!tensor) {
     Fail("{}: input {} is no constant, no input of the model and no result of an earlier operation",
@@ -62,15 +66,15 @@ qir::Tensor* Operation::In(uint32_t i) {
   return tensor;
 }
 
-llvm::SmallVector<qir::Tensor*, 8> Operation::In(uint32_t first, uint32_t end) {
+llvm::SmallVector<qir::Tensor*, 8> Operation::Inputs(uint32_t first, uint32_t end) {
   llvm::SmallVector<qir::Tensor*, 8> tensors;
-  for (uint32_t i = first; i < end; ++i) tensors.push_back(In(i));
+  for (uint32_t i = first; i < end; ++i) tensors.push_back(Input(i));
   return tensors;
 }
 
 template <typename T>
-T Operation::Scalar(uint32_t i) {
-  const OperandRecord& operand = Operand(i);
+T Operation::ReadScalar(uint32_t i) {
+  const OperandRecord& operand = InputRecord(i);
   T value{};
   if (operand.valuePointer && operand.valueLength >= sizeof(T)) {
     std::memcpy(&value, operand.valuePointer, sizeof(T));
@@ -80,30 +84,30 @@ T Operation::Scalar(uint32_t i) {
   return value;
 }
 
-bool Operation::NeedType(uint32_t i, std::initializer_list<DataType> types) {
-  const OperandTypeInfo* info = FindOperandType(Operand(i).type);
+bool Operation::RequireType(uint32_t i, std::initializer_list<DataType> types) {
+  const OperandTypeInfo* info = FindOperandType(InputRecord(i).type);
   const DataType type = info ? info->dataType : DataType::Invalid;
-  // What is missing has no type.
-  if (Operand(i).lifetime == OperandLifetime::kNoValue || std::ranges::count(types, type)) {
+  // A missing input has no type that could be wrong.
+  if (InputRecord(i).lifetime == OperandLifetime::kNoValue || std::ranges::count(types, type)) {
     return true;
   }
   Fail("{}: input {} holds {}, expected {}", name_, i, type, *types.begin());
   return false;
 }
 
-int32_t Operation::Int(uint32_t i) {
-  return NeedType(i, {DataType::Int32, DataType::UInt32}) ? Scalar<int32_t>(i) : 0;
+int32_t Operation::ReadInt(uint32_t i) {
+  return RequireType(i, {DataType::Int32, DataType::UInt32}) ? ReadScalar<int32_t>(i) : 0;
 }
 
-uint32_t Operation::Count(uint32_t i, int32_t least) {
-  const int32_t value = Int(i);
+uint32_t Operation::ReadCount(uint32_t i, int32_t least) {
+  const int32_t value = ReadInt(i);
   if (value >= least || IsRefused()) return static_cast<uint32_t>(value);
   Fail("{}: input {} is {}, expected {} or more", name_, i, value, least);
   return static_cast<uint32_t>(least);
 }
 
-QuirenFuseCode Operation::FuseCode(uint32_t i) {
-  const int32_t code = Int(i);
+QuirenFuseCode Operation::ReadFuseCode(uint32_t i) {
+  const int32_t code = ReadInt(i);
   if (code >= QUIREN_FUSED_NONE && code <= QUIREN_FUSED_RELU6) {
     return static_cast<QuirenFuseCode>(code);
   }
@@ -111,69 +115,72 @@ QuirenFuseCode Operation::FuseCode(uint32_t i) {
   return QUIREN_FUSED_NONE;
 }
 
-// Some callers give a number.
-bool Operation::Flag(uint32_t i) {
-  return NeedType(i, {DataType::Boolean, DataType::Int32}) && Scalar<uint8_t>(i) != 0;
+// Some callers give a number instead of a Boolean.
+bool Operation::ReadFlag(uint32_t i) {
+  return RequireType(i, {DataType::Boolean, DataType::Int32}) && ReadScalar<uint8_t>(i) != 0;
 }
 
-float Operation::Float(uint32_t i) {
-  if (!NeedType(i, {DataType::Float32, DataType::Float16})) return 0;
-  // The parameters of half-precision operations are halves, too.
-  if (Operand(i).valueLength == sizeof(uint16_t)) {
-    return static_cast<float>(Float16::FromBits(Scalar<uint16_t>(i)));
+float Operation::ReadFloat(uint32_t i) {
+  if (!RequireType(i, {DataType::Float32, DataType::Float16})) return 0;
+  // The numbers that an operation in half precision takes are in half precision, too.
+  if (InputRecord(i).valueLength == sizeof(uint16_t)) {
+    return static_cast<float>(Float16::FromBits(ReadScalar<uint16_t>(i)));
   }
-  return Scalar<float>(i);
+  return ReadScalar<float>(i);
 }
 
-llvm::ArrayRef<int32_t> Operation::Ints(uint32_t i, uint32_t count) {
-  const auto values = qir::GetConstantValues<int32_t>(In(i));
-  if (NeedType(i, {DataType::Int32}) && values.size() >= count) return values.take_front(count);
+llvm::ArrayRef<int32_t> Operation::ReadInts(uint32_t i, uint32_t count) {
+  const auto values = qir::GetConstantValues<int32_t>(Input(i));
+  if (RequireType(i, {DataType::Int32}) && values.size() >= count) return values.take_front(count);
   Decline(": input {} is no constant of {} values", i, count);
   return context.CopyArray<int32_t>(std::vector<int32_t>(count));
 }
 
-qir::Shape Operation::Out(uint32_t i, std::string_view name) {
-  const qir::Shape type = ConvertOperandType(context, Output(i));
-  if (type.type == qir::DataType::Invalid) {
+qir::Shape Operation::ResultShape(uint32_t i, std::string_view name) {
+  const qir::Shape shape = ConvertOperandType(context, OutputRecord(i));
+  if (shape.type == qir::DataType::Invalid) {
     if (Refuse(MapResult::kNotTaken)) {
       LogInfo("{} does not support invalid shape.", name.empty() ? name_ : name);
     }
   }
-  return type;
+  return shape;
 }
 
-llvm::SmallVector<qir::Shape, 4> Operation::OutTypes() const {
-  llvm::SmallVector<qir::Shape, 4> types;
+llvm::SmallVector<qir::Shape, 4> Operation::ResultShapes() const {
+  llvm::SmallVector<qir::Shape, 4> shapes;
   for (uint32_t i = 0; i < NumOutputs(); ++i) {
-    types.push_back(ConvertOperandType(context, Output(i)));
+    shapes.push_back(ConvertOperandType(context, OutputRecord(i)));
   }
-  return types;
+  return shapes;
 }
 
-qir::Tensor* Operation::Constant(const qir::Dimensions& dims, llvm::ArrayRef<int32_t> values) {
+qir::Tensor* Operation::CreateInt32Constant(const qir::Dimensions& dims,
+                                            llvm::ArrayRef<int32_t> values) {
   return context.CreateConstant(qir::Shape(qir::DataType::Int32, dims), values);
 }
 
-void Operation::Activate(QuirenFuseCode fuseCode) {
+void Operation::AppendActivation(QuirenFuseCode fuseCode) {
   if (IsRefused()) return;
-  qir::OpResult* result = last_->GetOutput();
-  const auto add = [&]<typename T>(std::type_identity<T>) { Create<T>(result->shape, {result}); };
+  qir::OpResult* result = lastLayer_->GetOutput();
   switch (fuseCode) {
     case QUIREN_FUSED_NONE:
-      return;
+      break;
     case QUIREN_FUSED_RELU:
-      return add(std::type_identity<qir::ReLULayer>());
+      Create<qir::ReLULayer>(result->shape, {result});
+      break;
     case QUIREN_FUSED_RELU1:
-      return add(std::type_identity<qir::ReLU1Layer>());
+      Create<qir::ReLU1Layer>(result->shape, {result});
+      break;
     case QUIREN_FUSED_RELU6:
-      return add(std::type_identity<qir::ReLU6Layer>());
+      Create<qir::ReLU6Layer>(result->shape, {result});
+      break;
   }
 }
 
 MapResult Operation::Finish() {
   if (IsRefused()) return result_;
-  for (uint32_t i = 0; i < std::min(NumOutputs(), last_->GetNumOutputs()); ++i) {
-    if (!mapper.SetResult(outputs_[i], last_->GetOutput(i))) return MapResult::kFailed;
+  for (uint32_t i = 0; i < std::min(NumOutputs(), lastLayer_->GetNumOutputs()); ++i) {
+    if (!mapper.SetResult(outputs_[i], lastLayer_->GetOutput(i))) return MapResult::kFailed;
   }
   return result_;
 }

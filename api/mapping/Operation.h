@@ -10,17 +10,23 @@
 
 namespace quiren {
 
-// One operation, as its mapping sees it. A mapping reads what it needs and creates layers; the last
-// one computes the operation's results.
+// An operation of a model, for the mapping that turns it into layers.
 //
-//   void MapElu(Operation& op) { op.Emit<EluLayer>({op.In(0)}, op.Float(1)); }
+// A mapping is a function that reads the inputs of the operation and creates layers. The last layer
+// that it creates has to compute the results of the operation:
 //
-// What the operation is asked needs no test: what can't be answered refuses it, with a line in the
-// log and a harmless answer, and a refused operation creates no layers. So a mapping that goes on
-// from a layer that it made tests that there is one.
+//   void MapElu(Operation& op) {
+//     enum { kTensor, kAlpha };  // the inputs, in their order
+//     op.Emit<EluLayer>({op.Input(kTensor)}, op.ReadFloat(kAlpha));
+//   }
+//
+// A mapping needn't check the operation. If it asks for something that isn't there, such as a
+// number where the input is no constant, this class refuses the operation: it logs the reason and
+// returns a harmless value, such as 0. For a refused operation Create and Emit return nullptr and
+// create no layer, so a mapping has to check for nullptr only if it uses the layer afterwards.
 class Operation {
  public:
-  // The name is the mapping's: it begins the messages.
+  // `name` is that of the mapping, for log lines.
   Operation(OperationMapper& operationMapper, std::string_view name,
             llvm::ArrayRef<uint32_t> inputs, llvm::ArrayRef<uint32_t> outputs)
       : mapper(operationMapper),
@@ -29,24 +35,27 @@ class Operation {
         inputs_(inputs),
         outputs_(outputs) {}
 
-  // ---- Refusing. Of several reasons the first counts and is logged.
+  // ---- Refusing the operation. If that happens several times, the first reason counts, and only
+  // ---- that one is logged.
 
-  // We don't support this form; the rest of the model may still be fine.
+  // For an operation that is valid, but that we don't support in this form. The caller may still
+  // want to know which other operations of the model are supported.
   template <typename... Args>
   void Decline(fmt::format_string<Args...> format, Args&&... args) {
     if (Refuse(MapResult::kNotTaken)) {
       LogInfo("{}{}", name_, fmt::format(format, std::forward<Args>(args)...));
     }
   }
+  // Does the same, but logs the text as an error.
   void DeclineWithError(std::string_view text) {
     if (Refuse(MapResult::kNotTaken)) LogError("{}", text);
   }
-  // The model is wrong.
+  // For an operation that is wrong, so that the whole model is.
   template <typename... Args>
   void Fail(fmt::format_string<Args...> format, Args&&... args) {
     if (Refuse(MapResult::kFailed)) LogError(format, std::forward<Args>(args)...);
   }
-  // False when the operation is refused already.
+  // Returns false, and changes nothing, if the operation is refused already.
   bool Refuse(MapResult result) {
     if (IsRefused()) return false;
     result_ = result;
@@ -54,48 +63,60 @@ class Operation {
   }
   bool IsRefused() const { return result_ != MapResult::kMapped; }
 
-  // Declines unless all of these inputs are constants.
-  void NeedConstants(std::initializer_list<uint32_t> inputs, std::string_view otherwise);
-  // Declines when the input is there and true: it asks for channels before height and width.
+  // Declines the operation, for the given reason, unless all `inputs` are constants.
+  void RequireConstants(std::initializer_list<uint32_t> inputs, std::string_view reason);
+  // Declines the operation if input `i` exists and is true. It then says that images have their
+  // channels before height and width (NCHW), which we don't support.
   void DeclineNchw(uint32_t i);
-  // Declines volumes when an extent is open.
+  // Declines an operation on volumes, that is, on 5 dimensions, if one of them is left open until
+  // the execution.
   void DeclineDynamicVolume();
+  // Returns whether the first input or the first output has a dimension that is left open.
   bool HasUnknownDimension() const;
 
-  // ---- Inputs, by position. Numbers come from constants alone, and only from those of their type.
+  // ---- Inputs, by their position
 
   uint32_t NumInputs() const { return inputs_.size(); }
-  // An operand without a value for a position beyond the last.
-  const OperandRecord& Operand(uint32_t i) const;
-  qir::Tensor* In(uint32_t i);
-  llvm::SmallVector<qir::Tensor*, 8> In(uint32_t first, uint32_t end);
+  // Returns the description of an input. If there is no input `i`, its lifetime is kNoValue.
+  const OperandRecord& InputRecord(uint32_t i) const;
+  // Return the tensor of an input, or those of the inputs from `first` up to, but without, `end`.
+  qir::Tensor* Input(uint32_t i);
+  llvm::SmallVector<qir::Tensor*, 8> Inputs(uint32_t first, uint32_t end);
 
-  // Fails when the input holds something else. The message names the first of the types.
-  bool NeedType(uint32_t i, std::initializer_list<qir::DataType> types);
-  int32_t Int(uint32_t i);
-  // Fails below `least`.
-  uint32_t Count(uint32_t i, int32_t least = 1);
-  QuirenFuseCode FuseCode(uint32_t i);
-  bool Flag(uint32_t i);
-  float Float(uint32_t i);
-  // `count` values of a tensor, or zeros.
-  llvm::ArrayRef<int32_t> Ints(uint32_t i, uint32_t count);
+  // Returns whether the input has one of these types, and fails if not. The log line names the
+  // first one as expected. A missing input passes.
+  bool RequireType(uint32_t i, std::initializer_list<qir::DataType> types);
+
+  // These functions return the value of an input, which has to be a constant of a suitable type.
+
+  int32_t ReadInt(uint32_t i);
+  // Fails if the number is below `least`.
+  uint32_t ReadCount(uint32_t i, int32_t least = 1);
+  QuirenFuseCode ReadFuseCode(uint32_t i);
+  bool ReadFlag(uint32_t i);
+  float ReadFloat(uint32_t i);
+  // Returns the first `count` values of a tensor. If it has fewer, declines the operation and
+  // returns zeros.
+  llvm::ArrayRef<int32_t> ReadInts(uint32_t i, uint32_t count);
 
   // ---- Results
 
   uint32_t NumOutputs() const { return outputs_.size(); }
-  const OperandRecord& Output(uint32_t i) const;
-  // The type of a result. Declines an invalid one, in the name of the mapping or another.
-  qir::Shape Out(uint32_t i = 0, std::string_view name = {});
-  // The types of all results, whatever they are.
-  llvm::SmallVector<qir::Shape, 4> OutTypes() const;
+  // Returns the description of an output. If there is no output `i`, its lifetime is kNoValue.
+  const OperandRecord& OutputRecord(uint32_t i) const;
+  // Returns the type and dimensions of a result. Declines the operation if the type is invalid. The
+  // log line then begins with `name`, or with the mapping's own name if `name` is empty.
+  qir::Shape ResultShape(uint32_t i = 0, std::string_view name = {});
+  // Returns the types and dimensions of all results, without checking them.
+  llvm::SmallVector<qir::Shape, 4> ResultShapes() const;
 
-  // ---- Making layers
+  // ---- Creating layers
 
-  // An Int32 tensor in the context. For real numbers, in any type, there is qir/Numbers.h.
-  qir::Tensor* Constant(const qir::Dimensions& dims, llvm::ArrayRef<int32_t> values);
+  // Creates a constant tensor of type Int32. For real numbers in any type see qir/Numbers.h.
+  qir::Tensor* CreateInt32Constant(const qir::Dimensions& dims, llvm::ArrayRef<int32_t> values);
 
-  // Null when the operation is refused.
+  // Creates a layer of type T and returns it, or nullptr if the operation is refused. `parameters`
+  // are those of the layer.
   template <typename T, typename... Parameters>
   T* Create(llvm::ArrayRef<qir::Shape> results, llvm::ArrayRef<qir::Tensor*> inputs,
             Parameters&&... parameters) {
@@ -106,18 +127,18 @@ class Operation {
     } else if (!HasStatedExtents(name_, *layer)) {
       Refuse(MapResult::kFailed);
     }
-    last_ = layer;
+    lastLayer_ = layer;
     return layer;
   }
-  // A layer with the operation's one result.
+  // Creates a layer whose result is that of the operation, which has only one.
   template <typename T, typename... Parameters>
   T* Emit(llvm::ArrayRef<qir::Tensor*> inputs, Parameters&&... parameters) {
-    return Create<T>(Out(), inputs, std::forward<Parameters>(parameters)...);
+    return Create<T>(ResultShape(), inputs, std::forward<Parameters>(parameters)...);
   }
-  // Applies the activation to the result of the last layer.
-  void Activate(QuirenFuseCode fuseCode);
+  // Creates a layer that applies the activation to the result of the last layer.
+  void AppendActivation(QuirenFuseCode fuseCode);
 
-  // Enters the results of the last layer as the operation's.
+  // Makes the results of the last layer those of the operation. To be called after the mapping.
   MapResult Finish();
 
   OperationMapper& mapper;
@@ -125,13 +146,13 @@ class Operation {
 
  private:
   template <typename T>
-  T Scalar(uint32_t i);
+  T ReadScalar(uint32_t i);
 
   const std::string_view name_;
-  const llvm::ArrayRef<uint32_t> inputs_;
-  const llvm::ArrayRef<uint32_t> outputs_;
+  const llvm::ArrayRef<uint32_t> inputs_;   // indexes of operands
+  const llvm::ArrayRef<uint32_t> outputs_;  // indexes of operands
   MapResult result_ = MapResult::kMapped;
-  qir::Layer* last_ = nullptr;
+  qir::Layer* lastLayer_ = nullptr;
 };
 
 }  // namespace quiren

@@ -12,7 +12,7 @@
 namespace quiren {
 namespace {
 
-// Null for an operation that no family maps.
+// Returns nullptr if there is no mapping for this QuirenOperationCode.
 const Mapping* FindMapping(int32_t code) {
   static const auto table = [] {
     std::vector<const Mapping*> mappings(kNumOperations);
@@ -28,17 +28,23 @@ const Mapping* FindMapping(int32_t code) {
   return code >= 0 && code < kNumOperations ? table[code] : nullptr;
 }
 
-// Counts from 31 on share a bit.
-bool IsIn(uint32_t counts, size_t count) { return counts >> std::min<size_t>(count, 31) & 1; }
+// Returns whether a set, as Inputs() in Mapping.h returns it, has the number `count`. The last bit
+// of the set stands for 31 and all higher numbers.
+bool Accepts(uint32_t acceptedCounts, size_t count) {
+  constexpr size_t kLastBit = 31;
+  return acceptedCounts >> std::min(count, kLastBit) & 1;
+}
 
+// Checks the inputs and outputs of an operation before its mapping is called.
 class OperandCheck {
  public:
   OperandCheck(const OperationMapper& mapper, const OperationRecord& operation)
       : mapper_(mapper), operation_(operation), name_(GetOperationName(operation.type)) {}
 
+  // See Mapping::Check.
   bool Passes(const Mapping& mapping) const {
-    const bool inputsFit = IsIn(mapping.inputCounts, operation_.inputs.size());
-    const bool outputsFit = IsIn(mapping.outputCounts, operation_.outputs.size());
+    const bool inputsFit = Accepts(mapping.inputCounts, operation_.inputs.size());
+    const bool outputsFit = Accepts(mapping.outputCounts, operation_.outputs.size());
     switch (mapping.check) {
       case Mapping::kCountsSilently:
         return inputsFit && outputsFit;
@@ -52,6 +58,8 @@ class OperandCheck {
       case Mapping::kAllOperands:
         break;
     }
+
+    // The error names the expected number of inputs, so there is none if several are accepted.
     if (!inputsFit && std::popcount(mapping.inputCounts) > 1) return false;
     const bool inputsPass = CheckSide("in", operation_.inputs, inputsFit, mapping.inputCounts);
     return CheckSide("out", operation_.outputs, outputsFit, mapping.outputCounts) && inputsPass;
@@ -62,11 +70,13 @@ class OperandCheck {
     return mapper_.operands[operand].lifetime == OperandLifetime::kNoValue;
   }
 
-  bool CheckSide(const char* side, const std::vector<uint32_t>& operands, bool fits,
-                 uint32_t counts) const {
-    if (!fits) {
+  // Checks the inputs, or the outputs, and logs an error if they are wrong. `side` is "in" or
+  // "out", and `countFits` says whether there are as many of them as `acceptedCounts` has.
+  bool CheckSide(const char* side, const std::vector<uint32_t>& operands, bool countFits,
+                 uint32_t acceptedCounts) const {
+    if (!countFits) {
       LogError("{}: Invalid number of {} operands. Got {} of {}", name_, side, operands.size(),
-               std::countr_zero(counts));
+               std::countr_zero(acceptedCounts));
       return false;
     }
     for (size_t i = 0; i < operands.size(); ++i) {
@@ -82,6 +92,7 @@ class OperandCheck {
   const std::string_view name_;
 };
 
+// Returns whether the model has operands with all these indexes.
 bool HasOperands(const OperationMapper& mapper, const std::vector<uint32_t>& indexes) {
   return std::ranges::all_of(indexes,
                              [&](uint32_t index) { return index < mapper.operands.size(); });
@@ -103,7 +114,7 @@ bool OperationMapper::SetResult(uint32_t operand, qir::Tensor* tensor) {
 MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation,
                        bool allowUnknown) {
   const std::string_view name = GetOperationName(operation.type);
-  if (Debugs(kDebugCompilation)) LogInfo("MapOperation: {}", name);
+  if (IsDebugging(kDebugCompilation)) LogInfo("MapOperation: {}", name);
   if (!HasOperands(mapper, operation.inputs) || !HasOperands(mapper, operation.outputs)) {
     LogError("{} has an operand that the model doesn't have", name);
     return MapResult::kFailed;
@@ -132,6 +143,7 @@ MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation
 
 MapResult MapUnknown(OperationMapper& mapper, const std::vector<uint32_t>& inputs,
                      const std::vector<uint32_t>& outputs) {
+  // The unknown layers read the inputs that aren't constants, or the first one if all are.
   std::vector<qir::Tensor*> tensors;
   for (const uint32_t input : inputs) {
     const OperandLifetime lifetime = mapper.operands[input].lifetime;
@@ -142,13 +154,14 @@ MapResult MapUnknown(OperationMapper& mapper, const std::vector<uint32_t>& input
   if (tensors.empty() && !inputs.empty() && mapper.tensors[inputs[0]]) {
     tensors.push_back(mapper.tensors[inputs[0]]);
   }
+
   for (const uint32_t output : outputs) {
-    const qir::Shape type = ConvertOperandType(mapper.builder.context, mapper.operands[output]);
-    if (type.type == qir::DataType::Invalid) {
+    const qir::Shape shape = ConvertOperandType(mapper.builder.context, mapper.operands[output]);
+    if (shape.type == qir::DataType::Invalid) {
       LogInfo("MapUnknown does not support invalid shape.");
       return MapResult::kNotTaken;
     }
-    auto* layer = mapper.builder.Create<qir::UnknownLayer>(type, tensors);
+    auto* layer = mapper.builder.Create<qir::UnknownLayer>(shape, tensors);
     if (!mapper.SetResult(output, layer->GetOutput())) return MapResult::kFailed;
   }
   return MapResult::kMapped;

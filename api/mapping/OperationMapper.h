@@ -7,28 +7,36 @@
 
 namespace quiren {
 
-// A graph in the making: what the operations of a model share on their way into layers.
+// The state of converting a model's operations, one after the other, into the layers of a graph.
 struct OperationMapper {
-  const std::vector<qir::Graph*>& subgraphs;  // by subgraphIndex; null where not converted yet
-  const ModelBuilder& model;                  // that the operations were added to
+  // The graphs of the models that operands refer to, by their subgraphIndex. nullptr for one that
+  // hasn't been converted yet.
+  const std::vector<qir::Graph*>& subgraphs;
+  const ModelBuilder& model;  // the model that the operations belong to
   const std::vector<OperandRecord>& operands;
-  std::vector<qir::Tensor*> tensors;  // by operand; null until something computes it
+  // The tensor of each operand, or nullptr as long as no operation has computed it. Scalars and
+  // operands of extensions have none.
+  std::vector<qir::Tensor*> tensors;
   qir::GraphBuilder builder;
 
-  // Enters what an operation computes. False, with a line in the log, when the operand has a value
-  // already.
+  // Sets the tensor of an operand that an operation computes. Returns false, and logs an error, if
+  // the operand has one already.
   bool SetResult(uint32_t operand, qir::Tensor* tensor);
 };
 
-enum class MapResult { kMapped = 0, kNotTaken = 1, kFailed = 2 };
+enum class MapResult {
+  kMapped = 0,    // the graph has the layers of the operation
+  kNotTaken = 1,  // the operation is valid, but not supported in this form
+  kFailed = 2     // the operation is wrong, or not supported at all
+};
 
-// Adds the operation's layers to the graph and enters its results in `tensors`. An operation that
-// no mapping takes becomes placeholders when `allowUnknown` is set, and fails otherwise; one that
-// its mapping doesn't take in this form answers kNotTaken.
+// Adds the layers of an operation to the graph, and sets the tensors of its results. If we have no
+// layer for this kind of operation, returns kFailed, or calls MapUnknown if `allowUnknown` is true.
 MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation,
                        bool allowUnknown);
 
-// An UnknownLayer for each result, so that the rest of the graph can be judged.
+// Adds an UnknownLayer for each output of an operation that can't be converted. So the operations
+// that use its results can still be converted and checked.
 MapResult MapUnknown(OperationMapper& mapper, const std::vector<uint32_t>& inputs,
                      const std::vector<uint32_t>& outputs);
 

@@ -4,265 +4,325 @@
 #include "api/mapping/StridedSlice.h"
 #include "qir/LayerQueries.h"
 
-// What changes shapes and moves data about.
+// Operations that change the shape of a tensor, or move, select or repeat its elements. Most
+// mappings name the inputs of their operation by an enum.
 
 namespace quiren {
 namespace {
 
 using namespace qir;
 
+// For all operations that only change the shape. The new one is that of the result. So the second
+// input, which is the shape or the axes to add or remove, isn't needed, but has to be a constant.
 void MapReshape(Operation& op) {
-  op.NeedConstants({1}, "Output shape as inputs not supported");
-  op.Emit<ReshapeLayer>({op.In(0)});
+  enum { kTensor, kShape };
+  op.RequireConstants({kShape}, "Output shape as inputs not supported");
+  op.Emit<ReshapeLayer>({op.Input(kTensor)});
 }
 
+// The axis is the last input, after any number of tensors.
 void MapConcat(Operation& op) {
   const uint32_t axis = op.NumInputs() - 1;
-  op.Emit<ConcatLayer>(op.In(0, axis), static_cast<uint32_t>(op.Int(axis)));
+  op.Emit<ConcatLayer>(op.Inputs(0, axis), static_cast<uint32_t>(op.ReadInt(axis)));
 }
 
 void MapSplit(Operation& op) {
-  const int32_t count = op.Int(2);
+  enum { kTensor, kAxis, kCount };
+  const int32_t count = op.ReadInt(kCount);
   if (!op.IsRefused() && count != static_cast<int32_t>(op.NumOutputs())) {
     op.Fail("MapSplit: The parameter 'number of splits' {} not equal to output count {}", count,
             op.NumOutputs());
   }
-  op.Create<SplitLayer>(op.OutTypes(), {op.In(0)}, static_cast<uint32_t>(op.Int(1)), true);
+  op.Create<SplitLayer>(op.ResultShapes(), {op.Input(kTensor)},
+                        static_cast<uint32_t>(op.ReadInt(kAxis)), /*equalSize=*/true);
 }
 
+// Gives a tensor for each element of an axis.
 void MapUnpack(Operation& op) {
-  op.NeedConstants({1}, "Not support axis as input");
-  const auto types = op.OutTypes();
-  for (uint32_t i = 0; i < types.size(); ++i) {
-    if (types[i].type == DataType::Invalid) {
+  enum { kTensor, kAxis };
+  op.RequireConstants({kAxis}, "Not support axis as input");
+  const auto shapes = op.ResultShapes();
+  for (uint32_t i = 0; i < shapes.size(); ++i) {
+    if (shapes[i].type == DataType::Invalid) {
       op.Decline(" out[{}] was converted to invalid shape.", i);
     }
   }
-  op.Create<UnpackLayer>(types, {op.In(0)}, static_cast<uint32_t>(op.Int(1)));
+  op.Create<UnpackLayer>(shapes, {op.Input(kTensor)}, static_cast<uint32_t>(op.ReadInt(kAxis)));
 }
 
 void MapSlice(Operation& op) {
-  op.NeedConstants({1, 2}, "Not supported begin/size as input now");
-  const std::vector<uint32_t>& input = op.Operand(0).dimensions;
+  enum { kTensor, kBegin, kSize };
+  constexpr int32_t kUpToTheEnd = -1;  // a size
+  op.RequireConstants({kBegin, kSize}, "Not supported begin/size as input now");
+  const std::vector<uint32_t>& input = op.InputRecord(kTensor).dimensions;
   const auto rank = static_cast<uint32_t>(input.size());
-  const auto begin = op.Ints(1, rank);
-  const auto size = op.Ints(2, rank);
-  const Shape out = op.Out();
-  if (!op.IsRefused() && out.GetRank() != rank) {
-    op.Fail("MapSlice: {} dimensions give {}", rank, out.GetRank());
+  const auto begin = op.ReadInts(kBegin, rank);
+  const auto size = op.ReadInts(kSize, rank);
+
+  // Check that the slice lies in the tensor and gives a result of the stated dimensions.
+  const Shape result = op.ResultShape();
+  if (!op.IsRefused() && result.GetRank() != rank) {
+    op.Fail("MapSlice: {} dimensions give {}", rank, result.GetRank());
   }
   for (uint32_t i = 0; i < rank && !op.IsRefused(); ++i) {
-    const int64_t in = input[i], result = out.extents()[i];
-    if (begin[i] < 0 || begin[i] >= in) {
+    const int64_t inputLength = input[i], resultLength = result.extents()[i];
+    if (begin[i] < 0 || begin[i] >= inputLength) {
       op.Fail("MapSlice: The begin[{}]: {}is invaild.", i, begin[i]);
-    } else if (size[i] == -1 && result != in - begin[i]) {
+    } else if (size[i] == kUpToTheEnd && resultLength != inputLength - begin[i]) {
       op.Fail(
           "MapSlice: The size is -1 but the output dim is wrong! input dim = {} begin = {} outdim: "
           "{}",
-          in, begin[i], result);
-    } else if (size[i] != -1 && size[i] != result) {
+          inputLength, begin[i], resultLength);
+    } else if (size[i] != kUpToTheEnd && size[i] != resultLength) {
       op.Fail("MapSlice: The size is not equal to output dim! Size = {} output dim = {}", size[i],
-              result);
+              resultLength);
     }
   }
-  op.Create<SliceLayer>(out, {op.In(0), op.Constant({rank}, begin), op.Constant({rank}, size)});
+
+  op.Create<SliceLayer>(result, {op.Input(kTensor), op.CreateInt32Constant({rank}, begin),
+                                 op.CreateInt32Constant({rank}, size)});
 }
 
+// StridedSlice.h explains the inputs.
 void MapStridedSlice(Operation& op) {
-  op.NeedConstants({1, 2, 3}, "Not support begin/end/strides as input now");
-  const std::vector<uint32_t>& input = op.Operand(0).dimensions;
+  enum { kTensor, kBegin, kEnd, kStrides, kBeginMask, kEndMask, kShrinkMask };
+  op.RequireConstants({kBegin, kEnd, kStrides}, "Not support begin/end/strides as input now");
+  const std::vector<uint32_t>& input = op.InputRecord(kTensor).dimensions;
   const auto rank = static_cast<uint32_t>(input.size());
   StridedSliceArguments arguments = {
-      .begin = op.Ints(1, rank),
-      .end = op.Ints(2, rank),
-      .strides = op.Ints(3, rank),
-      .beginMask = static_cast<uint32_t>(op.Int(4)),
-      .endMask = static_cast<uint32_t>(op.Int(5)),
-      .shrinkMask = static_cast<uint32_t>(op.Int(6)),
+      .begin = op.ReadInts(kBegin, rank),
+      .end = op.ReadInts(kEnd, rank),
+      .strides = op.ReadInts(kStrides, rank),
+      .beginMask = static_cast<uint32_t>(op.ReadInt(kBeginMask)),
+      .endMask = static_cast<uint32_t>(op.ReadInt(kEndMask)),
+      .shrinkMask = static_cast<uint32_t>(op.ReadInt(kShrinkMask)),
   };
-  Shape result = op.Out();
+  Shape result = op.ResultShape();
   if (op.IsRefused()) return;
 
-  // A single element ends at begin + 1, which is 0 for the last one.
-  for (uint32_t i = 0; i < std::min(rank, 32u); ++i) {
-    const bool isLast = arguments.begin[i] == -1 && arguments.end[i] == 0;
-    if (isLast) arguments.endMask |= arguments.shrinkMask & (1u << i);
+  // To take a single element, callers set `end` to begin + 1. For the last element, at -1, that is
+  // 0, which would stand for the front. So let the slice reach to the end of the dimension instead.
+  constexpr uint32_t kMaskBits = 32;
+  for (uint32_t i = 0; i < std::min(rank, kMaskBits); ++i) {
+    const bool isLastElement = arguments.begin[i] == -1 && arguments.end[i] == 0;
+    if (isLastElement) arguments.endMask |= arguments.shrinkMask & (1u << i);
   }
-  const auto shrunk = ComputeStridedSliceShape(input, arguments);
-  if (!shrunk) {
+
+  // Compare the stated dimensions with those of the slice.
+  const auto shrunkSlice = ComputeStridedSliceShape(input, arguments);
+  if (!shrunkSlice) {
     op.Refuse(MapResult::kFailed);
     return;
   }
-  const Dimensions extents(shrunk->dimensions);
-  if (!result.empty() && !MayBeEqual(result, extents)) {
-    op.Fail("MapStridedSlice: The slice has the extents {}, and not {}", extents, result.dims());
+  const Dimensions shrunkDims(shrunkSlice->dimensions);
+  if (!result.empty() && !MayBeEqual(result, shrunkDims)) {
+    op.Fail("MapStridedSlice: The slice has the extents {}, and not {}", shrunkDims, result.dims());
   }
-  result.SetDimensions(extents);
+  result.SetDimensions(shrunkDims);
 
+  // The layer keeps all dimensions. If some are to be dropped, a reshape does that afterwards.
   const bool shrinks = std::exchange(arguments.shrinkMask, 0) != 0;
-  const Dimensions whole(ComputeStridedSliceShape(input, arguments)->dimensions);
-  auto* layer =
-      op.Create<StridedSliceLayer>(Shape(result.type, whole, result.quant),
-                                   {op.In(0), op.Constant({rank}, shrunk->begin), op.In(3)});
+  const Dimensions allDims(ComputeStridedSliceShape(input, arguments)->dimensions);
+  auto* layer = op.Create<StridedSliceLayer>(
+      Shape(result.type, allDims, result.quant),
+      {op.Input(kTensor), op.CreateInt32Constant({rank}, shrunkSlice->begin), op.Input(kStrides)});
   if (shrinks && layer) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
 }
 
+// Without a permutation the dimensions are reversed.
 void MapTranspose(Operation& op) {
-  const OperandRecord& permutation = op.Operand(1);
-  const auto rank = static_cast<int32_t>(op.Operand(0).dimensions.size());
+  enum { kTensor, kPermutation };
+  const OperandRecord& permutation = op.InputRecord(kPermutation);
+  const auto rank = static_cast<int32_t>(op.InputRecord(kTensor).dimensions.size());
   if (permutation.lifetime == OperandLifetime::kNoValue) {
     std::vector<int32_t> reversed;
     for (int32_t i = rank - 1; i >= 0; --i) reversed.push_back(i);
-    op.Emit<TransposeLayer>({op.In(0), op.Constant({static_cast<uint32_t>(rank)}, reversed)});
+    op.Emit<TransposeLayer>(
+        {op.Input(kTensor), op.CreateInt32Constant({static_cast<uint32_t>(rank)}, reversed)});
     return;
   }
-  op.NeedConstants({1}, "Not supported permutation as input now");
-  op.Emit<TransposeLayer>({op.In(0), op.In(1)});
+  op.RequireConstants({kPermutation}, "Not supported permutation as input now");
+  op.Emit<TransposeLayer>({op.Input(kTensor), op.Input(kPermutation)});
 }
 
-// The type of the result is not tested here: an invalid one fails when the graph is verified.
+// Doesn't check the type of the result: if it is invalid, verifying the graph fails.
 void MapPad(Operation& op) {
-  op.NeedConstants({1}, "Paddings data as inputs not supported");
-  op.Create<PadLayer>(op.OutTypes()[0], {op.In(0), op.In(1)});
+  enum { kTensor, kPaddings };
+  op.RequireConstants({kPaddings}, "Paddings data as inputs not supported");
+  op.Create<PadLayer>(op.ResultShapes()[0], {op.Input(kTensor), op.Input(kPaddings)});
 }
 
 void MapPadV2(Operation& op) {
-  op.NeedConstants({1, 2}, "Paddings data as inputs not supported");
-  Shape valueType = ConvertOperandType(op.context, op.Operand(0));
-  valueType.SetDimensions(Dimensions());
-  Tensor* value = CreateConstant(op.context, valueType, op.Operand(2));
-  // Those of integers are Int32, and begin with the lowest byte.
-  const DataType given = ConvertOperandType(op.context, op.Operand(2)).type;
-  const bool isFloat = IsFloat(given) || IsFloat(valueType.type);
-  if (!value || (isFloat && given != valueType.type)) {
+  enum { kTensor, kPaddings, kValue };
+  op.RequireConstants({kPaddings, kValue}, "Paddings data as inputs not supported");
+
+  // Create a scalar of the tensor's type from the padding value. For a tensor of integers the value
+  // is an Int32. Its lowest byte comes first, so its first bytes are the same number in a narrower
+  // type.
+  Shape valueShape = ConvertOperandType(op.context, op.InputRecord(kTensor));
+  valueShape.SetDimensions(Dimensions());
+  Tensor* value = CreateConstant(op.context, valueShape, op.InputRecord(kValue));
+  const DataType givenType = ConvertOperandType(op.context, op.InputRecord(kValue)).type;
+  const bool isFloat = IsFloat(givenType) || IsFloat(valueShape.type);
+  if (!value || (isFloat && givenType != valueShape.type)) {
     op.Decline(": the pad value should be of the input's type");
   }
-  op.Emit<PadLayer>({op.In(0), op.In(1), value});
+  op.Emit<PadLayer>({op.Input(kTensor), op.Input(kPaddings), value});
 }
 
 void MapMirrorPad(Operation& op) {
-  op.NeedConstants({1, 2}, "Not support padding and mode as inputs");
-  const int32_t mode = op.Int(2);
-  if (mode == 0) op.Decline(": unknown mode");
-  op.Emit<MirrorPadLayer>({op.In(0), op.In(1)},
-                          mode == 2 ? MirrorPadMode::kSymmetric : MirrorPadMode::kReflect);
+  enum { kTensor, kPaddings, kMode };
+  constexpr int32_t kUnknownMode = 0, kSymmetric = 2;  // any other number is the reflecting mode
+  op.RequireConstants({kPaddings, kMode}, "Not support padding and mode as inputs");
+  const int32_t mode = op.ReadInt(kMode);
+  if (mode == kUnknownMode) op.Decline(": unknown mode");
+  op.Emit<MirrorPadLayer>({op.Input(kTensor), op.Input(kPaddings)},
+                          mode == kSymmetric ? MirrorPadMode::kSymmetric : MirrorPadMode::kReflect);
 }
 
 void MapReverse(Operation& op) {
-  op.NeedConstants({1}, "Not support axis as input");
-  op.Emit<ReverseLayer>({op.In(0), op.In(1)});
+  enum { kTensor, kAxes };
+  op.RequireConstants({kAxes}, "Not support axis as input");
+  op.Emit<ReverseLayer>({op.Input(kTensor), op.Input(kAxes)});
 }
 
+// Moves blocks of an image into its channels, or back.
 template <typename Layer>
 void MapBlocks(Operation& op) {
-  op.DeclineNchw(2);
-  op.Emit<Layer>({op.In(0)}, static_cast<int32_t>(op.Count(1)));
+  enum { kImage, kBlockSize, kNchw };
+  op.DeclineNchw(kNchw);
+  op.Emit<Layer>({op.Input(kImage)}, static_cast<int32_t>(op.ReadCount(kBlockSize)));
 }
 
 void MapSpaceToBatch(Operation& op) {
-  op.NeedConstants({1, 2}, "Weight as inputs not supported");
-  op.DeclineNchw(3);
-  op.Emit<SpaceToBatchLayer>({op.In(0), op.In(1), op.In(2)});
+  enum { kImage, kBlockShape, kPaddings, kNchw };
+  op.RequireConstants({kBlockShape, kPaddings}, "Weight as inputs not supported");
+  op.DeclineNchw(kNchw);
+  op.Emit<SpaceToBatchLayer>({op.Input(kImage), op.Input(kBlockShape), op.Input(kPaddings)});
 }
 
 void MapBatchToSpace(Operation& op) {
-  op.DeclineNchw(2);
-  op.NeedConstants({1}, "Weight as inputs not supported");
-  op.Emit<BatchToSpaceLayer>({op.In(0), op.In(1), op.Constant({2, 2}, {0, 0, 0, 0})});
+  enum { kImage, kBlockShape, kNchw };
+  op.DeclineNchw(kNchw);
+  op.RequireConstants({kBlockShape}, "Weight as inputs not supported");
+  // The layer could also crop the image. This operation doesn't, so all four sides get a 0.
+  op.Emit<BatchToSpaceLayer>(
+      {op.Input(kImage), op.Input(kBlockShape), op.CreateInt32Constant({2, 2}, {0, 0, 0, 0})});
 }
 
-//   image, width, height, [nchw, [alignCorners, [halfPixelCenters]]]
-// The size is that of the result.
+// The new size is that of the result, so the inputs kWidth and kHeight aren't read. The flags after
+// them may be left out, from the last one on.
 template <ResizeMode kMode>
 void MapResize(Operation& op) {
-  op.DeclineNchw(3);
-  const bool alignCorners = op.NumInputs() > 4 && op.Flag(4);
-  const bool halfPixelCenters = op.NumInputs() > 5 && op.Flag(5);
-  op.Emit<ResizeLayer>({op.In(0)}, kMode, alignCorners, halfPixelCenters);
+  enum { kImage, kWidth, kHeight, kNchw, kAlignCorners, kHalfPixelCenters };
+  op.DeclineNchw(kNchw);
+  const bool alignCorners = op.NumInputs() > kAlignCorners && op.ReadFlag(kAlignCorners);
+  const bool halfPixelCenters =
+      op.NumInputs() > kHalfPixelCenters && op.ReadFlag(kHalfPixelCenters);
+  op.Emit<ResizeLayer>({op.Input(kImage)}, kMode, alignCorners, halfPixelCenters);
 }
 
+// The same operation as the general-operation extension has it.
 void MapResizeBilinearOem(Operation& op) {
-  const bool alignCorners = op.Flag(2);
-  const bool halfPixelCenters = op.Flag(3);
-  if (Debugs(kDebugCompilation)) {
+  constexpr uint32_t kImage = 0, kAlignCorners = 2, kHalfPixelCenters = 3;
+  const bool alignCorners = op.ReadFlag(kAlignCorners);
+  const bool halfPixelCenters = op.ReadFlag(kHalfPixelCenters);
+  if (IsDebugging(kDebugCompilation)) {
     LogInfo("alignCorner: {},halfPixelCenter:{}", alignCorners, halfPixelCenters);
   }
-  op.Emit<ResizeLayer>({op.In(0)}, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
+  op.Emit<ResizeLayer>({op.Input(kImage)}, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
 }
 
 void MapGather(Operation& op) {
-  op.NeedConstants({1}, "Not supported axis as input now");
-  op.NeedType(2, {DataType::Int32});
-  const auto* layer = op.Emit<GatherLayer>({op.In(0), op.In(2)}, static_cast<uint32_t>(op.Int(1)));
+  enum { kTensor, kAxis, kIndexes };
+  op.RequireConstants({kAxis}, "Not supported axis as input now");
+  op.RequireType(kIndexes, {DataType::Int32});
+  const auto* layer = op.Emit<GatherLayer>({op.Input(kTensor), op.Input(kIndexes)},
+                                           static_cast<uint32_t>(op.ReadInt(kAxis)));
   if (op.IsRefused()) return;
-  const Dimensions& input = layer->GetInput(0)->shape;
-  const uint32_t extent = layer->axis < input.GetRank() ? input[layer->axis] : kDynamic;
+
+  // Constant indexes can be checked now.
+  const Dimensions& dims = layer->GetInput(0)->shape;
+  const uint32_t axisLength = layer->axis < dims.GetRank() ? dims[layer->axis] : kDynamic;
   for (const int32_t index : GetConstantValues<int32_t>(layer->GetInput(1))) {
-    if (index < 0 || static_cast<uint32_t>(index) >= extent) {
-      op.Fail("MapGather: index {} lies outside of its axis, which has {}", index, extent);
+    if (index < 0 || static_cast<uint32_t>(index) >= axisLength) {
+      op.Fail("MapGather: index {} lies outside of its axis, which has {}", index, axisLength);
     }
   }
 }
 
-void MapSelect(Operation& op) { op.Emit<SelectLayer>({op.In(1), op.In(2), op.In(0)}); }
+// The layer has the condition last.
+void MapSelect(Operation& op) {
+  enum { kCondition, kValueIfTrue, kValueIfFalse };
+  op.Emit<SelectLayer>({op.Input(kValueIfTrue), op.Input(kValueIfFalse), op.Input(kCondition)});
+}
 
 void MapFill(Operation& op) {
-  const OperandRecord& operand = op.Operand(1);
+  enum { kShape, kValue };
+
+  // A constant value is a scalar, for which there is no tensor yet.
+  const OperandRecord& operand = op.InputRecord(kValue);
   Tensor* value = nullptr;
-  if (!operand.IsConstant()) {
-    value = op.In(1);
-  } else if (!(value =
-                   CreateConstant(op.context, ConvertOperandType(op.context, operand), operand))) {
-    op.Decline(" does not support invalid value shape.");
+  if (operand.IsConstant()) {
+    value = CreateConstant(op.context, ConvertOperandType(op.context, operand), operand);
+    if (!value) op.Decline(" does not support invalid value shape.");
+  } else {
+    value = op.Input(kValue);
   }
-  op.NeedType(0, {DataType::Int32});
-  const Shape out = op.Out();
-  const Dimensions shape(GetConstantValues<uint32_t>(op.In(0)));
-  if (shape.size() == out.GetRank() && !MayBeEqual(shape, out)) {
-    op.Fail("MapFill: input 0 is {}, but the model says {}", shape, out.dims());
+
+  op.RequireType(kShape, {DataType::Int32});
+  const Shape result = op.ResultShape();
+  const Dimensions shape(GetConstantValues<uint32_t>(op.Input(kShape)));
+  if (shape.size() == result.GetRank() && !MayBeEqual(shape, result)) {
+    op.Fail("MapFill: input 0 is {}, but the model says {}", shape, result.dims());
   }
-  op.Create<FillLayer>(out, {op.In(0), value});
+  op.Create<FillLayer>(result, {op.Input(kShape), value});
 }
 
 void MapChannelShuffle(Operation& op) {
-  op.Emit<ChannelShuffleLayer>({op.In(0)}, op.Count(1), static_cast<uint32_t>(op.Int(2)));
+  enum { kTensor, kGroups, kAxis };
+  op.Emit<ChannelShuffleLayer>({op.Input(kTensor)}, op.ReadCount(kGroups),
+                               static_cast<uint32_t>(op.ReadInt(kAxis)));
 }
 
 constexpr int32_t kNone = Mapping::kNoCode;
 
+// See Mapping.h for the columns.
 constexpr Mapping kMappings[] = {
-    {QUIREN_RESHAPE, "", "MapReshapeOps", In(2), MapReshape},
-    {QUIREN_EXPAND_DIMS, "", "MapReshapeOps", In(2), MapReshape},
-    {QUIREN_SQUEEZE, "", "MapReshapeOps", In(2), MapReshape, Out(), Mapping::kFirstOperands},
-    {QUIREN_CONCATENATION, "", "MapConcat", kAnyCount & ~In(0, 1), MapConcat},
-    {QUIREN_SPLIT, "", "MapSplit", In(3), MapSplit, kAnyCount},
-    {kNone, "unpackvyk", "MapUnpack", 0, MapUnpack},
+    {QUIREN_RESHAPE, "", "MapReshapeOps", Inputs(2), MapReshape},
+    {QUIREN_EXPAND_DIMS, "", "MapReshapeOps", Inputs(2), MapReshape},
+    {QUIREN_SQUEEZE, "", "MapReshapeOps", Inputs(2), MapReshape, Outputs(),
+     Mapping::kFirstOperands},
+    {QUIREN_CONCATENATION, "", "MapConcat", kAnyCount & ~Inputs(0, 1), MapConcat},
+    {QUIREN_SPLIT, "", "MapSplit", Inputs(3), MapSplit, kAnyCount},
+    {kNone, "unpackvyk", "MapUnpack", kUnchecked, MapUnpack},
 
-    {QUIREN_SLICE, "", "MapSlice", In(3), MapSlice},
-    {QUIREN_STRIDED_SLICE, "", "MapStridedSlice", In(7), MapStridedSlice},
-    {QUIREN_TRANSPOSE, "", "MapTranspose", In(2), MapTranspose, Out(), Mapping::kFirstOperands},
-    {QUIREN_PAD, "", "MapPad", In(2), MapPad},
-    {QUIREN_PAD_V2, "", "MapPadV2", In(3), MapPadV2},
-    {kNone, "mirrorpadvyk", "MapMirrorPad", 0, MapMirrorPad},
-    {kNone, "reversevyk", "MapReserve", 0, MapReverse},
+    {QUIREN_SLICE, "", "MapSlice", Inputs(3), MapSlice},
+    {QUIREN_STRIDED_SLICE, "", "MapStridedSlice", Inputs(7), MapStridedSlice},
+    {QUIREN_TRANSPOSE, "", "MapTranspose", Inputs(2), MapTranspose, Outputs(),
+     Mapping::kFirstOperands},
+    {QUIREN_PAD, "", "MapPad", Inputs(2), MapPad},
+    {QUIREN_PAD_V2, "", "MapPadV2", Inputs(3), MapPadV2},
+    {kNone, "mirrorpadvyk", "MapMirrorPad", kUnchecked, MapMirrorPad},
+    {kNone, "reversevyk", "MapReserve", kUnchecked, MapReverse},
 
-    {QUIREN_SPACE_TO_DEPTH, "VYKEXT_SPACE_TO_DEPTH", "MapSpaceToDepth", In(2, 3),
+    {QUIREN_SPACE_TO_DEPTH, "VYKEXT_SPACE_TO_DEPTH", "MapSpaceToDepth", Inputs(2, 3),
      MapBlocks<SpaceToDepthLayer>},
-    {QUIREN_DEPTH_TO_SPACE, "VYKEXT_DEPTH_TO_SPACE", "MapDepthToSpace", In(2, 3),
+    {QUIREN_DEPTH_TO_SPACE, "VYKEXT_DEPTH_TO_SPACE", "MapDepthToSpace", Inputs(2, 3),
      MapBlocks<DepthToSpaceLayer>},
-    {QUIREN_SPACE_TO_BATCH_ND, "", "MapSpaceToBatch", In(3, 4), MapSpaceToBatch},
-    {QUIREN_BATCH_TO_SPACE_ND, "", "MapBatchToSpace", In(2, 3), MapBatchToSpace},
-    {QUIREN_RESIZE_BILINEAR, "", "MapResizeBilinear", In(3, 4, 5, 6),
+    {QUIREN_SPACE_TO_BATCH_ND, "", "MapSpaceToBatch", Inputs(3, 4), MapSpaceToBatch},
+    {QUIREN_BATCH_TO_SPACE_ND, "", "MapBatchToSpace", Inputs(2, 3), MapBatchToSpace},
+    {QUIREN_RESIZE_BILINEAR, "", "MapResizeBilinear", Inputs(3, 4, 5, 6),
      MapResize<ResizeMode::kBilinear>},
-    {QUIREN_RESIZE_NEAREST_NEIGHBOR, "", "MapResizeNearestNeighbor", In(4, 5, 6),
+    {QUIREN_RESIZE_NEAREST_NEIGHBOR, "", "MapResizeNearestNeighbor", Inputs(4, 5, 6),
      MapResize<ResizeMode::kNearest>},
-    {kNone, "VYKEXT_RESIZE_BILINEAR", "MapResizeBilinearOem", 0, MapResizeBilinearOem},
+    {kNone, "VYKEXT_RESIZE_BILINEAR", "MapResizeBilinearOem", kUnchecked, MapResizeBilinearOem},
 
-    {QUIREN_GATHER, "", "MapGather", In(3), MapGather},
-    {QUIREN_TILE, "VYKEXT_TILE", "MapTile", In(2), MapPlain<TileLayer>},
-    {QUIREN_SELECT, "", "MapSelect", In(3), MapSelect},
-    {QUIREN_FILL, "", "MapFill", In(2), MapFill},
-    {QUIREN_CHANNEL_SHUFFLE, "", "MapChannelShuffle", In(3), MapChannelShuffle},
+    {QUIREN_GATHER, "", "MapGather", Inputs(3), MapGather},
+    {QUIREN_TILE, "VYKEXT_TILE", "MapTile", Inputs(2), MapToLayer<TileLayer>},
+    {QUIREN_SELECT, "", "MapSelect", Inputs(3), MapSelect},
+    {QUIREN_FILL, "", "MapFill", Inputs(2), MapFill},
+    {QUIREN_CHANNEL_SHUFFLE, "", "MapChannelShuffle", Inputs(3), MapChannelShuffle},
 };
 
 }  // namespace

@@ -10,7 +10,9 @@ namespace {
 
 bool HasBit(uint32_t mask, size_t i) { return i < 32 && (mask >> i & 1); }
 
-// The index, counted from the front, that a walk in this direction begins or ends at.
+// Returns the position, counted from the front, where a slice of a dimension begins or ends. A
+// negative `index` counts from the end. An index outside of the dimension stands for its nearest
+// end, which is -1 for the end of a backward slice.
 int64_t ClampSliceIndex(int64_t index, int64_t size, bool isForward) {
   if (isForward) {
     if (index >= size) return size;
@@ -34,6 +36,9 @@ std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_
       LogError("dimension {} of a strided slice has size {} and stride {}", i, size, stride);
       return std::nullopt;
     }
+
+    // Find where the slice begins and ends. A backward slice, with a negative stride, begins at the
+    // last element and ends before the first one, unless the arguments say otherwise.
     const bool isForward = stride > 0;
     const int64_t begin = HasBit(arguments.beginMask, i)
                               ? (isForward ? 0 : size - 1)
@@ -41,11 +46,14 @@ std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_
     const int64_t end = HasBit(arguments.endMask, i)
                             ? (isForward ? size : -1)
                             : ClampSliceIndex(arguments.end[i], size, isForward);
+
+    // Count the elements, rounding up.
     const int64_t length = isForward ? end - begin : begin - end;
     const int64_t step = std::abs(stride);
     const int64_t count = std::max<int64_t>((length + step - 1) / step, 0);
     result.begin.push_back(static_cast<int32_t>(begin));
 
+    // A dimension is dropped only if a single element is left.
     if (!HasBit(arguments.shrinkMask, i)) {
       result.dimensions.push_back(static_cast<uint32_t>(count));
       continue;
@@ -59,6 +67,7 @@ std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_
       return std::nullopt;
     }
   }
+  // If all dimensions are dropped, one with a single element remains.
   if (result.dimensions.empty()) result.dimensions.push_back(1);
   return result;
 }

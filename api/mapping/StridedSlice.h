@@ -8,18 +8,24 @@
 
 namespace quiren {
 
+// The inputs of QUIREN_STRIDED_SLICE, which takes every n-th element of a tensor between two
+// positions of each dimension.
 struct StridedSliceArguments {
-  llvm::ArrayRef<int32_t> begin, end, strides;  // one of each for every dimension
-  // Bits by dimension: take all from the beginning, take all up to the end, drop the dimension.
+  // One of each for every dimension of the tensor. A position below 0 counts from the end.
+  llvm::ArrayRef<int32_t> begin, end, strides;
+  // Masks with a bit for each dimension, the lowest one for the first. In the first two, a bit says
+  // that `begin` or `end` doesn't count: the slice then reaches to that end of the dimension. In
+  // the last one it says that the dimension, which has one element left, is dropped.
   uint32_t beginMask, endMask, shrinkMask;
 };
 
 struct StridedSliceShape {
-  std::vector<uint32_t> dimensions;
-  std::vector<int32_t> begin;  // counted from the front, one for every dimension of the input
+  std::vector<uint32_t> dimensions;  // of the slice
+  std::vector<int32_t> begin;        // for every dimension of the tensor, counted from its front
 };
 
-// Nothing, with an ERROR line, when the arguments don't suit the dimensions.
+// Returns the shape of a slice of a tensor with these dimensions. Returns std::nullopt, and logs an
+// error, if there is no such slice.
 std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_t> dimensions,
                                                           const StridedSliceArguments& arguments);
 
