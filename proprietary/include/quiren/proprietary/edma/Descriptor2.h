@@ -5,17 +5,17 @@
 #include <cstdint>
 #include <string_view>
 
-// A transfer of the copy engine EDMA 2.x: 24 little-endian words, one descriptor behind the other.
-// The compiler writes them, the device fits them to the batch and enters addresses, the engine
-// executes.
+// A descriptor tells the copy engine EDMA 2.x to carry out one transfer. It has 24 little-endian
+// words, which are divided into fields. The compiler writes the descriptors of a network one behind
+// the other. The device then enters the addresses and, if the batch is dynamic, its size.
 
 namespace quiren::edma2 {
 
 struct FieldInfo {
   std::string_view name;
-  uint8_t word;
-  uint8_t bit;  // the lowest
-  uint8_t width;
+  uint8_t word;   // the index of the word that has the field
+  uint8_t bit;    // the lowest bit of the field in that word
+  uint8_t width;  // in bits
 };
 
 enum class Field : uint8_t {
@@ -30,18 +30,24 @@ inline constexpr FieldInfo kFields[] = {
 
 constexpr const FieldInfo& InfoOf(Field field) { return kFields[static_cast<uint8_t>(field)]; }
 
-// In bytes from the start of the descriptor. For fields of whole words.
+// Returns where a field begins, in bytes from the start of the descriptor. Only for fields that
+// take a whole word.
 constexpr uint32_t ByteOffset(Field field) { return InfoOf(field).word * 4u; }
 
-// How the engine reads and writes. These pairs of input and output exist: twice the same kBytes;
-// the two floats, either way; kThreeBytes to kFourBytes; and kPlanes and kFourBytes, either way.
+// The formats of the input and the output of a transfer. The engine can convert
+//   kBytes to kBytes, which is a plain copy,
+//   kFloat32 to kFloat16 and back,
+//   kThreeBytes to kFourBytes,
+//   kPlanes to kFourBytes and back.
 enum class Format : uint8_t {
   kBytes = 0,
   kFloat32 = 1,
   kFloat16 = 2,
-  kPlanes = 4,  // a plane of single bytes, and one of pairs for every second column and row
-  kThreeBytes = 8,
-  kFourBytes = 9,
+  // An image in two planes: the first has a byte for each pixel, the second a pair of bytes for
+  // each square of 2 x 2 pixels.
+  kPlanes = 4,
+  kThreeBytes = 8,  // pixels of three bytes
+  kFourBytes = 9,   // pixels of four bytes
 };
 
 struct Descriptor {
@@ -54,7 +60,7 @@ struct Descriptor {
     return words[info.word] >> info.bit & ~0u >> (32 - info.width);
   }
 
-  // False, and nothing changes, for a value that the field can't hold.
+  // Returns false, and changes nothing, if the value is too large for the field.
   [[nodiscard]] bool Set(Field field, uint64_t value) {
     const FieldInfo& info = InfoOf(field);
     if (value >> info.width != 0) return false;

@@ -1,5 +1,6 @@
-// Everything that crosses the border to the ArmNN wrapper library: tensor descriptors, parameter
-// records and entry points. Nothing of it is stored.
+// The interface of the ArmNN wrapper, a library of the platform that computes networks on the GPU:
+// the records that describe tensors and operations, and the library's functions. None of the
+// records is ever stored.
 #pragma once
 
 #include <cstdint>
@@ -7,9 +8,9 @@
 
 namespace quiren::gpu {
 
-// The codes of data types, layouts and functions are ArmNN's own.
+// The values of all enumerations here are defined by ArmNN.
 enum class ArmnnDataType : int32_t {
-  kNone = -1,  // can't be expressed
+  kNone = -1,  // the wrapper has no such type
   kFloat16 = 0,
   kFloat32 = 1,
   kQAsymmU8 = 2,
@@ -29,11 +30,11 @@ struct ArmnnTensorInfo {
   uint32_t dims[kMaxRank] = {};
   uint32_t byteSize = 0;
   ArmnnDataType dataType = ArmnnDataType::kNone;
-  const float* scales = nullptr;  // null unless quantised
-  float scaleCount = 0;           // a whole number all the same
+  const float* scales = nullptr;  // nullptr unless the tensor is quantised
+  float scaleCount = 0;           // the number of scales; the wrapper expects it as a float
   int32_t zeroPoint = 0;
-  int32_t scaleDimension = -1;  // 0 with a scale for each part along the first dimension
-  const void* data = nullptr;   // of a constant; whoever needs it later copies it
+  int32_t scaleDimension = -1;  // 0 if each index of the first dimension has its own scale
+  const void* data = nullptr;   // of a constant; the wrapper keeps a copy if it needs one
 };
 using ArmnnOperand = const ArmnnTensorInfo*;
 
@@ -41,14 +42,14 @@ enum class ArmnnActivation : uint32_t {
   kSigmoid = 0,
   kTanH = 1,
   kReLu = 3,
-  kBoundedReLu = 4,  // between b and a
+  kBoundedReLu = 4,  // clips to the range from b to a
   kSqrt = 8,
   kElu = 10,
   kHardSwish = 11,
 };
 struct ArmnnActivationParams {
   ArmnnActivation function;
-  float a;
+  float a;  // what a and b mean depends on the function; many ignore them
   float b;
 };
 
@@ -80,7 +81,7 @@ struct ArmnnConv2dParams {
   uint32_t dilationX, dilationY;
   bool biasEnabled = true;
   ArmnnDataLayout layout = ArmnnDataLayout::kNHWC;
-  int32_t groupCount = -1;  // only read of grouped convolutions
+  int32_t groupCount = -1;  // only for grouped convolutions
 };
 
 struct ArmnnDepthwiseConv2dParams {
@@ -104,8 +105,8 @@ struct ArmnnPoolingParams {
   uint32_t padLeft, padRight, padTop, padBottom;
   uint32_t poolWidth, poolHeight;
   uint32_t strideX, strideY;
-  uint32_t rounding = 0;       // of the output's extents: down
-  uint32_t paddingMethod = 1;  // padding doesn't count
+  uint32_t rounding = 0;       // 0: the output's extents are rounded down
+  uint32_t paddingMethod = 1;  // 1: an average leaves out the padding
   ArmnnDataLayout layout = ArmnnDataLayout::kNHWC;
 };
 
@@ -122,7 +123,7 @@ struct ArmnnInstanceNormParams {
 };
 
 struct ArmnnLstmParams {
-  uint32_t activation;  // none, relu, relu1, relu6, tanh, sign bit, sigmoid
+  uint32_t activation;  // 0 none, 1 ReLU, 2 ReLU1, 3 ReLU6, 4 tanh, 5 sign bit, 6 sigmoid
   float cellClip;
   float projectionClip;
 };
@@ -149,7 +150,9 @@ struct ArmnnUnaryParams {
 struct ArmnnStridedSliceParams {
   const int32_t* begin;
   uint32_t beginCount;
-  const int32_t* end;  // useless for a reversed slice of a part: the output says how much is taken
+  // Can't be relied on where the stride is negative. The shape of the output always tells how many
+  // elements the slice has.
+  const int32_t* end;
   uint32_t endCount;
   const int32_t* stride;
   uint32_t strideCount;
@@ -162,12 +165,16 @@ static_assert(sizeof(ArmnnConv2dParams) == 44 && sizeof(ArmnnDepthwiseConv2dPara
               sizeof(ArmnnBatchSpaceParams) == 28 && sizeof(ArmnnPadParams) == 44 &&
               sizeof(ArmnnResizeParams) == 20);
 
-struct ArmnnNetwork;  // only the library looks inside
+struct ArmnnNetwork;  // a handle of the library, which alone knows its content
 
-// X(family, operands...). Each family has two entry points, which answer 0 for no:
-//   armnn_verify_<family>(operands...)         whether the wrapper can run such an operation
-//   armnn_add_<family>(network, operands...)   adds one to a network
-// In the order in which they are looked up. We never call those that take plain addresses.
+// Calls X(family, operands...) for each family of operations. Every family has two functions:
+//
+//   armnn_verify_<family>(operands...)         returns 0 if the wrapper can't run the operation
+//   armnn_add_<family>(network, operands...)   adds the operation, returns 0 on failure
+//
+// The families are in the order in which their functions are looked up in the library. Those with
+// operands of type `const void*` are looked up, too, but never called. Operands without a comment
+// are the input and the output.
 #define QUIREN_ARMNN_FAMILIES(X)                                                                   \
   X(activation, ArmnnOperand, ArmnnOperand, const ArmnnActivationParams*)                          \
   X(addition, ArmnnOperand, ArmnnOperand, ArmnnOperand)                                            \
@@ -219,23 +226,26 @@ struct ArmnnNetwork;  // only the library looks inside
     const ArmnnTransposeConv2dParams*)                                                             \
   X(transpose, ArmnnOperand, ArmnnOperand, /*permutation*/ const uint32_t*, uint32_t)
 
-// The other tensors of a recurrent cell, null where one is absent.
-inline constexpr uint32_t kArmnnLstmExtras = 21;   // inputs 1 to 17 and 22 to 25 of the layer
-inline constexpr uint32_t kArmnnQLstmExtras = 12;  // inputs 1 to 12
+// The length of the array of "other tensors" that `lstm` and `qlstm` take: the weights and biases.
+// An element is nullptr if the layer doesn't have the tensor.
+inline constexpr uint32_t kArmnnLstmExtras = 21;   // inputs 1 to 17 and 22 to 25 of the LSTMLayer
+inline constexpr uint32_t kArmnnQLstmExtras = 12;  // inputs 1 to 12 of the QLSTMLayer
 
 #pragma GCC visibility push(default)
 extern "C" {
 
-// Null is a failure. The last argument is false.
+// Returns nullptr on failure. The tuner, if it is on, measures which kernels are fastest and writes
+// its findings to `tunerFile`. The last argument is always false.
 ArmnnNetwork* armnn_create(bool tuning, const char* tunerFile, uint32_t tuningMode, bool);
 void armnn_destroy(ArmnnNetwork* network);
 
-// A network grows from its inputs to its outputs; the ids that these get count from 0.
+// Add the inputs of a network before its operations, and the outputs after them. `bindingId` is the
+// number that armnn_set_input or armnn_set_output will use. Inputs and outputs each count from 0.
 uint32_t armnn_add_input(ArmnnNetwork* network, ArmnnOperand tensor, const uint32_t* bindingId);
 uint32_t armnn_add_output(ArmnnNetwork* network, ArmnnOperand tensor, const uint32_t* bindingId);
 
-// The rest in this order, each non-zero for success. The vectors hold a tensor's bytes and must
-// stay until the network is unloaded.
+// Compile and run a network. They are called in this order and return 0 on failure. `data` holds
+// the bytes of a tensor and must exist until the network is unloaded.
 uint32_t armnn_optimize(ArmnnNetwork* network, bool relaxFp32);
 uint32_t armnn_load_network(ArmnnNetwork* network);
 uint32_t armnn_set_input(ArmnnNetwork* network, uint32_t bindingId, std::vector<uint8_t>* data);

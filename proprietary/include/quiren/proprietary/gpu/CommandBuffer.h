@@ -7,25 +7,28 @@
 
 namespace quiren::gpu {
 
-// The code of a GPU result:
+// The compiled form of a network for the GPU:
 //
-//   header | addresses of the outputs | addresses of the inputs | u32 size | recorded stream
+//   CommandHeader | addresses of the outputs | addresses of the inputs | u32 stream size | stream
 //
-// Relocations write the addresses.
+// The stream is a recording of GPU commands, see Vexl.h. The addresses take 64 bits each, and are
+// written before an inference.
 struct CommandHeader {
-  uint32_t headerSize = 0;  // with the addresses
+  uint32_t headerSize = 0;  // of this structure and the addresses, in bytes
   uint32_t reserved = 0;
   uint32_t numInputs = 0;
   uint32_t numOutputs = 0;
 };
 static_assert(sizeof(CommandHeader) == 16);
 
+// The parts of such a compiled network.
 struct CommandBuffer {
+  // Returns the size in bytes of everything before the stream size.
   static constexpr uint64_t GetHeaderSize(uint64_t numInputs, uint64_t numOutputs) {
     return sizeof(CommandHeader) + sizeof(uint64_t) * (numInputs + numOutputs);
   }
 
-  // Nothing when the code isn't of this form, or ends too early.
+  // Returns std::nullopt if `code` doesn't have this form, or ends too early.
   static std::optional<CommandBuffer> Parse(std::span<const uint8_t> code) {
     CommandHeader header;
     uint32_t streamSize;
@@ -38,11 +41,13 @@ struct CommandBuffer {
     std::memcpy(&streamSize, code.data() + header.headerSize, sizeof(streamSize));
     const auto stream = code.subspan(header.headerSize + sizeof(streamSize));
     if (streamSize > stream.size()) return std::nullopt;
+
     return CommandBuffer{header.numInputs, header.numOutputs,
                          code.subspan(sizeof(header), header.headerSize - sizeof(header)),
                          stream.first(streamSize)};
   }
 
+  // Return the address of output i or input i.
   uint64_t GetOutput(uint32_t i) const { return GetAddress(i); }
   uint64_t GetInput(uint32_t i) const { return GetAddress(numOutputs + i); }
 

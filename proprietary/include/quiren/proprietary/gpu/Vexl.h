@@ -1,8 +1,10 @@
-// The command-list library: it records what the GPU is told to do, and does it again.
+// The interface of the command-list library, which records the commands that the GPU receives, and
+// can replay them later.
 //
 //   stream ─► program kRoot ─► programs kInit, kExecute, kEnd
 //
-// A stream is what is stored. Loading one adds its root to the tree of a handle.
+// A program is a recorded list of commands. A stream is the form in which programs are stored.
+// Loading a stream adds its root program to the tree of a handle.
 #pragma once
 
 #include <cstdint>
@@ -13,18 +15,22 @@ struct VexlHandle;
 struct VexlStream;
 struct VexlProgram;
 
-// Of a program, and of the run that replays it.
+// The phase of a network's life whose commands a program holds: loading, one inference, unloading.
+// Vexl_Run replays the program of one phase. kRoot marks the parent of these programs.
 enum class VexlPhase : uint32_t { kInit = 1, kExecute = 2, kEnd = 4, kRoot = 0xFFFF };
 enum class VexlControl : uint32_t { kPerOpProfile = 1, kClFinish = 2, kClProfile = 3 };
 enum class VexlDirection : uint32_t { kInput = 1, kOutput = 2 };
 
-// X(result, name, arguments...) in the order in which they are looked up. Numbers that come back
-// are 0 for success, pointers null for a failure.
+// Calls X(result, name, arguments...) for each function, in the order in which they are looked up
+// in the library. Functions that return a number return 0 for success. Those that return a pointer
+// return nullptr on failure.
 //
-// QJStream_SaveToBuffer hands out memory that the caller frees. Recorded commands go to the program
-// on top of the stack. QJProgram_AttachInputTensor says which of the recorded addresses is input
-// `index`; Vexl_SetHostPtr then puts another in its place. Vexl_LoadByBuffer keeps nothing of the
-// bytes it is given.
+// - QJProgramStack_Push makes a program the one that new commands are recorded into, until
+//   QJProgramStack_Pop.
+// - QJProgram_AttachInputTensor tells at which address the recorded commands read input `index`.
+//   Vexl_SetHostPtr replaces that address for later runs.
+// - QJStream_SaveToBuffer allocates memory that the caller must free.
+// - Vexl_LoadByBuffer copies the bytes that it needs.
 #define QUIREN_VEXL_ENTRY_POINTS(X)                                                          \
   X(void, QJConfig_EnableRecord, uint32_t)                                                   \
   X(VexlStream*, QJStream_Create)                                                            \
@@ -58,8 +64,9 @@ enum class VexlDirection : uint32_t { kInput = 1, kOutput = 2 };
     double* /*milliseconds*/)                                                                \
   X(uint32_t, Vexl_CheckDriverCompatibility, VexlHandle*, VexlProgram*)
 
-// Only the library of the host layer has this one: how many bytes a run reads or writes at a host
-// pointer. Networks come back from files, so that has to be known before they run.
+// Only the stand-in for the library, in the folder host/vexl, has this function. It returns how
+// many bytes a run reads or writes at a host pointer. With it, a network from a damaged file can be
+// refused before it accesses memory that isn't its own.
 #define QUIREN_VEXL_HOST_ENTRY_POINTS(X)                                               \
   X(uint32_t, Vexl_GetHostPtrSize, VexlHandle*, VexlProgram*, VexlDirection, uint32_t, \
     uint64_t* /*size*/)

@@ -8,38 +8,42 @@
 
 namespace quiren::img {
 
-// The code of an IMG result, as it is stored:
+// The blob is the compiled form of a network for the IMG backend, as it is stored:
 //
-//   BlobHeader | outputs: IoRecord... | inputs: IoRecord... | size of the binary: u32 | binary
+//   BlobHeader | IoRecord for each output | IoRecord for each input | u32 binary size | binary
+//
+// The binary is the network as the GPU vendor's library has compiled it.
 struct BlobHeader {
   static constexpr uint64_t kVersion = 5880011;
 
   uint64_t version = kVersion;
-  uint32_t recordsEnd = 0;  // where the size of the binary stands
+  uint32_t recordsEnd = 0;  // the offset of the binary size, in bytes
   uint32_t unused = 0;
   uint32_t inputCount = 0;
   uint32_t outputCount = 0;
 };
 static_assert(sizeof(BlobHeader) == 24);
 
+// An input or output of the network.
 struct IoRecord {
-  uint32_t size = 0;
+  uint32_t size = 0;  // in bytes
   uint32_t unused = 0;
-  uint64_t address = 0;  // in host memory, filled in by a relocation
+  uint64_t address = 0;  // of its data in host memory, written before an inference
 };
 static_assert(sizeof(IoRecord) == 16);
 
-// Where a blob of so many inputs and outputs has its binary's size.
+// Returns the offset in bytes at which the records of `ioCount` inputs and outputs end.
 constexpr uint64_t GetRecordsEnd(uint64_t ioCount) {
   return sizeof(BlobHeader) + ioCount * sizeof(IoRecord);
 }
-// The place in the code that takes the address of record i.
+// Returns the offset of the address in record i, in bytes from the start of the blob.
 constexpr uint32_t GetAddressOffset(uint32_t i) {
   return GetRecordsEnd(i) + offsetof(IoRecord, address);
 }
 
-// A multiple of 4. Nothing when the fields can't hold it.
+// Returns the size of a blob in bytes, or std::nullopt if 32 bits can't hold it.
 constexpr std::optional<uint32_t> GetBlobSize(uint64_t ioCount, uint64_t binarySize) {
+  // Add the four bytes of the binary size, and round up to a multiple of 4.
   const uint64_t size = GetRecordsEnd(ioCount) + ((binarySize + 7) & ~uint64_t{3});
   return std::in_range<uint32_t>(size) ? std::optional<uint32_t>(size) : std::nullopt;
 }
@@ -49,19 +53,22 @@ struct Blob {
   std::span<const IoRecord> inputs;
   std::span<const uint8_t> binary;
 
-  // Nothing for a blob whose parts don't lie inside it.
+  // Finds the parts of a blob. Returns std::nullopt if one of them doesn't lie inside `code`.
   static std::optional<Blob> Read(std::span<const uint8_t> code) {
     if (code.size() < sizeof(BlobHeader)) return std::nullopt;
     const auto& header = reinterpret_cast<const BlobHeader&>(*code.data());
     const uint64_t ioCount = uint64_t{header.inputCount} + header.outputCount;
-    const uint64_t begin = uint64_t{header.recordsEnd} + sizeof(uint32_t);
-    if (header.recordsEnd != GetRecordsEnd(ioCount) || begin > code.size()) return std::nullopt;
-    const auto size = reinterpret_cast<const uint32_t&>(code[header.recordsEnd]);
-    if (size > code.size() - begin) return std::nullopt;
+    const uint64_t binaryBegin = uint64_t{header.recordsEnd} + sizeof(uint32_t);
+    if (header.recordsEnd != GetRecordsEnd(ioCount) || binaryBegin > code.size()) {
+      return std::nullopt;
+    }
+    const auto binarySize = reinterpret_cast<const uint32_t&>(code[header.recordsEnd]);
+    if (binarySize > code.size() - binaryBegin) return std::nullopt;
+
     const auto* records = reinterpret_cast<const IoRecord*>(&code[sizeof(BlobHeader)]);
     return Blob{{records, header.outputCount},
                 {records + header.outputCount, header.inputCount},
-                code.subspan(begin, size)};
+                code.subspan(binaryBegin, binarySize)};
   }
 };
 

@@ -1,4 +1,5 @@
-// What the GPU vendor's library libIMGDNN.so exchanges with its callers, and its entry points.
+// The interface of the GPU vendor's library libIMGDNN.so: its types, and its functions, which
+// EntryPoints.def lists.
 #pragma once
 
 #include <cstddef>
@@ -6,7 +7,7 @@
 
 namespace quiren::img {
 
-// Of a context, a tensor and so on; 0 stands for none.
+// Stands for an object of the library, such as a context or a tensor. 0 is no object.
 using Handle = uint32_t;
 
 enum class Error : int32_t {
@@ -33,7 +34,7 @@ enum class TensorType : uint32_t {
   kFloat32 = 7,
   kInt8Symmetric = 8,
   kUInt8Asymmetric = 9,
-  kEightBits = 10,  // of either sign
+  kEightBits = 10,  // all other types of 8 bits, signed or unsigned
 };
 
 struct TensorDescriptor {
@@ -42,7 +43,7 @@ struct TensorDescriptor {
   uint32_t rank = 0;
   TensorType type = {};
   uint32_t extents[kMaxRank] = {};
-  float scale = 0;  // of quantised types
+  float scale = 0;  // this and the zero point are only for quantised types
   int32_t zeroPoint = 0;
 };
 static_assert(sizeof(TensorDescriptor) == 40);
@@ -61,7 +62,7 @@ enum class BinaryOperation : uint32_t {
 enum class PoolOperation : uint32_t { kMax = 0, kAverage = 1, kL2 = 3 };
 enum class ReduceOperation : uint32_t { kMean = 1 };
 
-// A compiled network, which can be stored. C functions return it, so it has no initialisers.
+// A compiled network, which can be stored. It has no initialisers, since a C function returns it.
 struct NetworkBinary {
   size_t size;
   const void* data;

@@ -1,26 +1,30 @@
-// The memory of the KIPU, as its library libkipu_engine_pub.vyk.so hands it out.
+// The entry points of libkipu_engine_pub.vyk.so, which provides the memory that the CPU and the
+// KIPU share.
 #pragma once
 
 #include <cstdint>
 
 namespace quiren::kipu {
 
+// A block of shared memory. The library defines the layout.
 #pragma pack(push, 4)
 struct EngineMemoryRecord {
-  uint64_t hostAddress = 0;
-  uint32_t deviceAddress = 0;
+  uint64_t hostAddress = 0;    // where the CPU finds the memory
+  uint32_t deviceAddress = 0;  // where the KIPU finds it
   uint32_t unused1[2] = {};
-  uint32_t size = 0;
+  uint32_t size = 0;  // in bytes
   uint32_t unused2[3] = {};
 };
 #pragma pack(pop)
 static_assert(sizeof(EngineMemoryRecord) == 36);
 
-// X(result, name, arguments...). The context is that of the accelerator system's engine, or null. A
-// status is 0 for success, a null record a failure. `cmm_alloc` is given the values below.
+// X(result, name, arguments...) for each entry point.
 //
-// An import takes `size` bytes from the beginning of a shared buffer; its descriptor stays the
-// caller's.
+// `context` is that of the accelerator system's engine, or null. Functions that return int32_t
+// return 0 on success, those that return a record return null on failure.
+//
+// cmm_alloc expects kEngineAllocationValues as its last two arguments. cmm_import maps the first
+// `size` bytes of a shared buffer; the caller still has to close `fd`.
 #define QUIREN_KIPU_ENGINE_ENTRY_POINTS(X)                                                         \
   X(EngineMemoryRecord*, cmm_alloc, void* context, uint32_t size, uint32_t first, uint32_t second) \
   X(void, cmm_free, void* context, EngineMemoryRecord* record)                                     \

@@ -1,20 +1,21 @@
-// The KIPU's kernels lie in two libraries, libkipuop_vyk_nn.vyk.so and libkipuop_vyk_cv.vyk.so. The
-// compiler describes each layer to them. It gets an object back that knows how the layer can be cut
-// into tiles, and that records its kernels in a batch.
+// The interface between the compiler and the operation libraries, libkipuop_vyk_nn.vyk.so and
+// libkipuop_vyk_cv.vyk.so, which have the KIPU's kernels. The compiler describes a layer to the
+// library (KipuOpDesc) and gets an Operation. The operation knows how the layer can be cut into
+// tiles, and records the layer's kernels in a batch.
 //
-//   when                                  what is called
-//   the library is loaded                 GetKipuOpList
-//   any time, any number                  IsSupportedOp and its two neighbours: the description
-//                                         alone decides
-//   once a layer, in layer order          CreateKipuOp
-//   when all operations exist             Prepare, in layer order
-//   after the last Prepare                GetOpInfo, GetTileInfo: copied
-//   for each candidate of the search      GetInputPitches, GetOutputShapeOffset, GetOutputPitches:
-//   for tiles                             the same question has the same answer
-//   before buffers are planned, also for  SetInputShapes: the last call counts
-//   candidates
-//   once for each kernel of the plan      EmitCommands
-//   at the end                            the handle's release function
+//   when                                    what the compiler calls
+//   the library is loaded                   GetKipuOpList
+//   at any time, as often as needed         IsSupportedOp, IsActivationSupported and
+//                                           IsDynamicShapeSupported. Equal arguments give equal
+//                                           results
+//   once for each layer, in layer order     CreateKipuOp
+//   when all operations exist               Prepare, in layer order
+//   after the last Prepare                  GetOpInfo and GetTileInfo, whose results it copies
+//   for each size of tiles that it tries    GetInputPitches, GetOutputShapeOffset and
+//                                           GetOutputPitches. Equal arguments give equal results
+//   before it plans the buffers of tiles    SetInputShapes. Only the latest call counts
+//   once for each kernel of the result      EmitCommands
+//   at the end                              Release
 #pragma once
 
 #include <cstddef>
@@ -33,11 +34,13 @@ class Layer;
 
 namespace quiren::kipu {
 
-// Of tensors, tiles, offsets and pitches; outermost first. -1 is an extent that is known only when
-// the network runs.
+// One number for each dimension, the outermost first: the extents of a tensor, of a tile or of a
+// buffer (its "pitch"), or an offset. -1 is a dynamic extent, which is known only when the network
+// runs.
 using Shape = std::vector<int32_t>;
-using Borders = std::vector<std::pair<int32_t, int32_t>>;  // before and after, by dimension
-// Of a tensor, a memory request, or a constant that an operation made.
+// How many elements are added before and after the data, for each dimension.
+using Borders = std::vector<std::pair<int32_t, int32_t>>;
+// Identifies a tensor, a memory request, or a constant that an operation made for itself.
 using Id = uint64_t;
 inline constexpr Id kNoId = ~Id{0};
 
@@ -66,11 +69,11 @@ struct KipuTensorDesc {
   DataType type = DataType::kInvalid;
   Role role = Role::kOrdinary;
   KipuQuantInfo quantisation;
-  const void* data = nullptr;  // of a constant; stays until the compilation ends
-  uint32_t size = 0;           // of the data
+  const void* data = nullptr;  // only for a constant; valid until the compilation ends
+  uint32_t size = 0;           // of the data, in bytes
 };
 
-// What KipuOpDesc::type says, and its counterpart among the layers where the name differs.
+// The values of KipuOpDesc::type.
 namespace op {
 enum Type : int32_t {
   kAdd = 0,
@@ -97,7 +100,7 @@ enum Type : int32_t {
   kSoftMax = 25,
   kSpaceToDepth = 26,
   kTanh = 28,
-  kNamed = 32,  // KipuOpDesc::name tells which one
+  kNamed = 32,  // any operation that has no number of its own; KipuOpDesc::name tells which one
   kPad = 34,
   kGather = 36,
   kBatchToSpace = 37,
@@ -155,78 +158,139 @@ enum Type : int32_t {
 };
 }  // namespace op
 
-// Parameters by kind. Kinds that no struct below names have none, and are a plain KipuOpParams.
+// The values of KipuOpParams::kind. Each kind stands for the parameters of one operation, or of a
+// few that have the same parameters.
+namespace params {
+enum Kind : uint32_t {
+  kConv2D = 1,
+  kDepthwiseConv2D = 2,
+  kPool2D = 5,
+  kFullyConnected = 8,
+  kSoftMax = 9,
+  kConcat = 10,
+  kAdd = 11,
+  kLRN = 13,
+  kResize = 15,
+  kReshape = 17,
+  kSpaceToDepth = 19,
+  kMul = 21,
+  kPad = 22,
+  kGather = 23,
+  kBatchToSpace = 24,
+  kSpaceToBatch = 25,
+  kTranspose = 26,
+  kReduce = 27,
+  kSub = 28,
+  kDiv = 29,
+  kStridedSlice = 32,
+  kExp = 33,
+  kTopK = 34,
+  kSplit = 35,
+  kLogSoftMax = 36,
+  kCast = 37,
+  kDequantize = 38,
+  kMaxMin = 39,
+  kLess = 41,
+  kNeg = 42,
+  kGreater = 44,
+  kGreaterEqual = 45,
+  kLessEqual = 46,
+  kSlice = 48,
+  kTransposeConv2D = 49,
+  kEqual = 53,
+  kNotEqual = 54,
+  kLogicalOr = 60,
+  kLogicalAnd = 62,
+  kLogicalNot = 63,
+  kFill = 68,
+  kAbs = 78,
+  kQuantize = 89,
+  kDepthToSpace = 94,
+  kBatchMatMul = 101,
+  kChannelShuffle = 20000,
+  kBboxTransform = 20001,
+  kRoiAlign = 20002,
+  kBoxNmsLimit = 20003,
+  kQLSTMV2 = 20004,
+  kGenerateProposals = 20005,
+  kCropAndResize = 20006,
+  kHeatmapMaxKey = 20007,
+};
+}  // namespace params
+
+// The parameters of an operation. `kind` tells which of the structs below an object is. Kinds
+// without a struct have no further parameters: they are a plain KipuOpParams.
 struct KipuOpParams {
   explicit KipuOpParams(uint32_t paramsKind) : kind(paramsKind) {}
   uint32_t kind;
 };
 
+// The activation that an operation applies to its own results.
 enum class FusedActivation : uint32_t { kNone, kReLU, kReLU1, kReLU6, kTanh };
 struct Size2D {
   uint32_t width = 1, height = 1;
 };
-// The borders of a window are {0, 0}, {top, bottom}, {left, right}, {0, 0}.
 
-struct ConvolutionParams : KipuOpParams {  // 1: Conv2D; 2: DepthwiseConv2D; 49: TransposeConv2D
+// kConv2D, kDepthwiseConv2D and kTransposeConv2D.
+struct ConvolutionParams : KipuOpParams {
   using KipuOpParams::KipuOpParams;
-  Borders padding;
+  Borders padding;  // {0, 0}, {top, bottom}, {left, right}, {0, 0}
   Size2D stride;
-  Size2D dilation;               // not in 49
-  uint32_t depthMultiplier = 1;  // in 2
+  Size2D dilation;               // {1, 1} in kTransposeConv2D
+  uint32_t depthMultiplier = 1;  // only in kDepthwiseConv2D
   FusedActivation activation = FusedActivation::kNone;
 };
-struct PoolParams : KipuOpParams {  // 5: AvgPool2D, L2Pool2D, MaxPool2D
+struct PoolParams : KipuOpParams {  // kPool2D: AvgPool2D, L2Pool2D, MaxPool2D
   using KipuOpParams::KipuOpParams;
-  Borders padding;
+  Borders padding;  // as in ConvolutionParams
   Size2D stride;
   Size2D window;
   FusedActivation activation = FusedActivation::kNone;
 };
-// 8: FullyConnected; 11: Add; 21: Mul; 28: Sub; 29: Div
-struct ActivationParams : KipuOpParams {
+struct ActivationParams : KipuOpParams {  // kFullyConnected, kAdd, kMul, kSub, kDiv
   using KipuOpParams::KipuOpParams;
   FusedActivation activation = FusedActivation::kNone;
 };
-struct ConcatParams : KipuOpParams {  // 10
+struct ConcatParams : KipuOpParams {  // kConcat
   using KipuOpParams::KipuOpParams;
   uint32_t axis = 0;
   FusedActivation activation = FusedActivation::kNone;
 };
-struct SoftMaxParams : KipuOpParams {  // 9: SoftMax; 36: LogSoftMax
+struct SoftMaxParams : KipuOpParams {  // kSoftMax, kLogSoftMax
   using KipuOpParams::KipuOpParams;
   float beta = 1;
   uint32_t axis = 0;
 };
-struct LRNParams : KipuOpParams {  // 13
+struct LRNParams : KipuOpParams {  // kLRN
   using KipuOpParams::KipuOpParams;
   int32_t radius = 0;
   float bias = 0, alpha = 0, beta = 0;
 };
-struct ResizeParams : KipuOpParams {  // 15
+struct ResizeParams : KipuOpParams {  // kResize
   using KipuOpParams::KipuOpParams;
   bool alignCorners = false;
 };
-struct ReshapeParams : KipuOpParams {  // 17
+struct ReshapeParams : KipuOpParams {  // kReshape
   using KipuOpParams::KipuOpParams;
   Shape dimensions;  // of the result
 };
-struct BlockParams : KipuOpParams {  // 19: SpaceToDepth; 94: DepthToSpace
+struct BlockParams : KipuOpParams {  // kSpaceToDepth, kDepthToSpace
   using KipuOpParams::KipuOpParams;
   int32_t blockSize = 1;
 };
-struct GatherParams : KipuOpParams {  // 23
+struct GatherParams : KipuOpParams {  // kGather
   using KipuOpParams::KipuOpParams;
   uint32_t axis = 0;
 };
-struct ReduceParams : KipuOpParams {  // 27: ReduceAny, ReduceMax, ReduceMin, Mean, Sum
+struct ReduceParams : KipuOpParams {  // kReduce: ReduceAny, ReduceMax, ReduceMin, Mean, Sum
   using KipuOpParams::KipuOpParams;
   bool keepDims = false;
 };
-struct StridedSliceParams : KipuOpParams {  // 32
+struct StridedSliceParams : KipuOpParams {  // kStridedSlice
   using KipuOpParams::KipuOpParams;
   uint32_t masks[5] = {};  // always 0
 };
-struct SplitParams : KipuOpParams {  // 35
+struct SplitParams : KipuOpParams {  // kSplit
   using KipuOpParams::KipuOpParams;
   uint32_t outputCount = 0;
 };
@@ -242,32 +306,33 @@ enum class CastType : uint32_t {
   kDouble = 10,
   kUInt64 = 12,
 };
-struct CastParams : KipuOpParams {  // 37
+struct CastParams : KipuOpParams {  // kCast
   using KipuOpParams::KipuOpParams;
   CastType input = CastType::kFloat32, output = CastType::kFloat32;
 };
-struct BatchMatMulParams : KipuOpParams {  // 101
+struct BatchMatMulParams : KipuOpParams {  // kBatchMatMul
   using KipuOpParams::KipuOpParams;
-  bool transposesFirst = false, transposesSecond = false;  // their last two dimensions
+  // Whether the last two dimensions of an operand are swapped before the multiplication.
+  bool transposesFirst = false, transposesSecond = false;
 };
-struct ChannelShuffleParams : KipuOpParams {  // 20000
+struct ChannelShuffleParams : KipuOpParams {  // kChannelShuffle
   using KipuOpParams::KipuOpParams;
   uint32_t numGroups = 1;
   uint32_t axis = 0;
 };
-struct RoiAlignParams : KipuOpParams {  // 20002
+struct RoiAlignParams : KipuOpParams {  // kRoiAlign
   using KipuOpParams::KipuOpParams;
   float heightRatio = 1, widthRatio = 1;
   int32_t samplingHeight = 0, samplingWidth = 0;
 };
-struct BoxNmsLimitParams : KipuOpParams {  // 20003
+struct BoxNmsLimitParams : KipuOpParams {  // kBoxNmsLimit
   using KipuOpParams::KipuOpParams;
   float scoreThreshold = 0;
   int32_t maxNumBox = 0;
   int32_t kernelKind = 0;
   float IoUThreshold = 0, sigma = 0, nmsScoreThreshold = 0;
 };
-struct QLSTMV2Params : KipuOpParams {  // 20004
+struct QLSTMV2Params : KipuOpParams {  // kQLSTMV2
   using KipuOpParams::KipuOpParams;
   float cellClip = 0, projectionClip = 0;
   float scaleInputGate = 0, scaleForgetGate = 0, scaleCellGate = 0, scaleOutputGate = 0;
@@ -275,35 +340,40 @@ struct QLSTMV2Params : KipuOpParams {  // 20004
   float scaleHiddenState = 0;
   bool selfUpdate = false;
 };
-struct GenerateProposalsParams : KipuOpParams {  // 20005
+struct GenerateProposalsParams : KipuOpParams {  // kGenerateProposals
   using KipuOpParams::KipuOpParams;
   float spatialHeight = 1, spatialWidth = 1;
   int32_t preNMSTopN = 0, postNMSTopN = 0;
   float iouThreshold = 0, minSize = 0;
 };
-struct CropAndResizeParams : KipuOpParams {  // 20006
+struct CropAndResizeParams : KipuOpParams {  // kCropAndResize
   using KipuOpParams::KipuOpParams;
   float extrapolationValue = 0;
   uint32_t method = 0;  // 0: bilinear; 1: the nearest element
 };
 
-// `inputs` has an entry for each operand of the layer, in order. These have no counterpart among
-// the network's tensors, and no tile ever comes for them:
-//   - an operand that is left out: its type is kInvalid;
-//   - constants that only the description has: the axis of ArgMax, ArgMin and Split, a UInt32
-//     behind the operands; the end of StridedSlice, whose inputs are data, begin, end and stride;
-//   - the last operand of an operation on pictures, if it is constant.
+// Describes a layer to the operation libraries.
+//
+// `inputs` has an entry for each operand of the layer, in order. A few entries don't stand for a
+// tensor of the network, so an operation never gets tiles for them:
+//   - an optional operand that the layer leaves out. The entry's type is kInvalid.
+//   - a value that isn't an operand of the layer, but that the library takes as one: the axis of
+//     ArgMax, ArgMin and Split (a UInt32 after the other inputs), and the end of StridedSlice,
+//     whose inputs are data, begin, end and stride.
+//   - the last operand of an operation for image processing (CVCommonLayer), if it is constant.
 struct KipuOpDesc {
-  int32_t type = -1;
-  std::string name;
+  int32_t type = -1;  // an op::Type
+  std::string name;   // tells operations of type op::kNamed apart
   std::vector<KipuTensorDesc> inputs, outputs;
-  std::shared_ptr<const KipuOpParams> parameters;  // null where a type has no kind of its own
-  const void* customData = nullptr;                // JSON text, perhaps without a NUL
+  std::shared_ptr<const KipuOpParams> parameters;  // null if no params::Kind belongs to the type
+  // The parameters of a custom layer: JSON text, which need not end with a NUL.
+  const void* customData = nullptr;
   uint32_t customDataSize = 0;
-  const qir::Layer* layer = nullptr;  // for the compiler alone; no library looks at it
+  const qir::Layer* layer = nullptr;  // only for the compiler; the libraries don't use it
 };
 
-// A buffer of the compilation. Both handles are the same.
+// A buffer that exists while a network is compiled. The libraries expect its size and its handle
+// twice: both sizes are equal, and so are both handles.
 struct MemoryObject {
   enum Level : uint32_t { kNone, kL1, kL2, kDram };
 
@@ -312,21 +382,31 @@ struct MemoryObject {
   Buffer buffer, buffer2;
 };
 
+// How an operation gets memory from the compiler.
 class MemoryController {
  public:
-  // Memory that is the caller's alone while layers `first` to `last` run; -1 stands for that end of
-  // the span in which the results of `owner` are in use.
+  // Requests `size` bytes that nobody else uses while the layers `first` to `last` run. If one of
+  // them is -1, it becomes the first or last layer that computes or reads a result of the layer
+  // `owner`. Returns the id of the request. The buffer itself exists once all requests have been
+  // placed.
   //
-  //   type    1: L1, else L2, else DRAM; 2: L2, else DRAM; 3: DRAM; 4: L1 and nothing else; 5: L2
-  //           and nothing else; 6: L2, else L1, else DRAM
-  //   access  0: read and written; 1: only written; 2: only read
+  //   type          1: in L1, else in L2, else in DRAM
+  //                 2: in L2, else in DRAM
+  //                 3: in DRAM
+  //                 4: only in L1
+  //                 5: only in L2
+  //                 6: in L2, else in L1, else in DRAM
+  //   access        0: read and written; 1: only written; 2: only read
+  //   leadingShift  bytes that stay free in front of the buffer
   virtual Id AddMemoryRequest(int32_t owner, uint32_t size, int32_t first, int32_t last,
                               uint32_t type, uint32_t access, const std::string& name,
                               uint8_t leadingShift) = 0;
-  // The buffer from `offset` on; all zero, and a line in the log, when there is none.
+  // Returns the part of a buffer that begins at `offset`, in bytes. Logs an error and returns an
+  // empty object if there is no such buffer.
   virtual MemoryObject GetMemoryObject(Id id, uint32_t offset) = 0;
-  // Where an operation writes a constant of its own, before Prepare returns. Null when there is no
-  // memory; the compilation then fails.
+  // Adds a proprietary constant: one that the operation of `layer` makes for itself, such as
+  // rearranged weights. Returns the memory that the operation has to fill before Prepare returns,
+  // or null if there is none; the compilation then fails.
   virtual void* AddProprietaryConstTensor(int32_t layer, uint32_t size,
                                           const std::string& name) = 0;
 
@@ -334,64 +414,94 @@ class MemoryController {
   ~MemoryController() = default;
 };
 
-// The operation keeps it as long as it lives.
+// What the compiler tells an operation about its surroundings. The operation owns this object.
 struct OperationContext {
   MemoryController* memory = nullptr;
-  uint32_t index = 0;           // of the layer in the network
-  std::vector<uint32_t> group;  // the layers that run as one with it; set before questions on tiles
+  uint32_t index = 0;  // of the layer in the network
+  // The layers, by index, that run as one with this layer, tile by tile. Set before the compiler
+  // asks how the operation can be cut.
+  std::vector<uint32_t> group;
 };
 
+// How an operation can run together with its neighbours.
 struct OpInfo {
-  uint32_t fusionClass = 0;  // 1: element by element; 2: a sliding window; 0: joins nothing
+  uint32_t fusionClass = 0;  // 1: element by element; 2: a sliding window; 0: always runs alone
   KipuOpDesc description;
-  bool keepsIOInL1 = true;  // both read as false for a layer without a record
+  // Whether it pays off to copy whole inputs and outputs of the operation to memory on the chip,
+  // and whether that holds for constants, too.
+  bool keepsIOInL1 = true;
   bool preloadsConstants = true;
 };
 
-struct OpTilingInfo {
-  uint32_t tileType = 0;  // 1: element by element; 2: a sliding window; else it is never cut
-  uint32_t layout = 0;    // 0, 1: channels last; 2: channels first
-  uint32_t strideW = 1, strideH = 1;
-  uint32_t kernelW = 1, kernelH = 1;  // with its dilation: (k - 1) * d + 1
-  int32_t tileDim = -1;
-  // The smallest tile: one for each operand that has tiles, constants whole; or none at all.
-  std::vector<Shape> basicTileShapes;
-  bool padEnable = false;  // the border has to be filled before the kernel runs
-  Borders pads;            // of the first input
-  uint32_t padMode = 0;
-  int32_t padValue = 0;  // the bits of the element, in its low bytes
-  uint16_t extraBytes = 256;
-  bool skipSearch = false;
+// What the border around a tensor is filled with. All modes but the first two copy rows of the
+// data, in each dimension that has a border. The examples show the rows a, b, c, d with their
+// border.
+enum PadMode : uint32_t {
+  kPadWithValue,       // padValue
+  kPadWithZeroPoint,   // the tensor's zero point
+  kPadWithEdge,        // a a a | a b c d | d d d
+  kPadSymmetric,       // c b a | a b c d | d c b
+  kPadReflected,       // d c b | a b c d | c b a
+  kPadReflectedStart,  // d c b | a b c d | d d d
+  kPadAlternating,     // b a b | a b c d | c d c
+  kPadModeCount
 };
 
+// How an operation can be cut into tiles.
+struct OpTilingInfo {
+  uint32_t tileType = 0;  // 1: element by element; 2: a sliding window; any other: can't be cut
+  uint32_t layout = 0;    // 0 and 1: channels last; 2: channels first
+  uint32_t strideW = 1, strideH = 1;
+  uint32_t kernelW = 1, kernelH = 1;  // including dilation: (kernel - 1) * dilation + 1
+  int32_t tileDim = -1;               // the dimension in which tiles should grow, or -1 for any
+  // The smallest tile that the operation accepts of each input, without its own constants. A
+  // constant has its whole shape. Empty if the operation can't be cut.
+  std::vector<Shape> basicTileShapes;
+  bool padEnable = false;  // whether the compiler has to fill the border before the kernel runs
+  Borders pads;            // the border around the first input
+  uint32_t padMode = kPadWithValue;
+  int32_t padValue = 0;  // the bits of one element, in the low bytes
+  // Bytes that must stay free in front of the results; 256 or more stands for "not specified".
+  uint16_t extraBytes = 256;
+  bool skipSearch = false;  // whether tiles stay small: the compiler doesn't look for a better size
+};
+
+// A part of a tensor.
 struct TileRegion {
   Shape shape, offset;
 };
 
-// The element at position i of the tensor lies, in an input, at `dataOffset + padding.first + i -
-// offset` of a buffer with the extents `pitch`; in an output at `dataOffset + i - offset`.
+// Tells a kernel where a tile of one input or output lies.
+//
+// In each dimension, the element at `position` of the tensor lies at
+//   dataOffset + padding.first + position - offset   in the buffer of an input,
+//   dataOffset + position - offset                   in the buffer of an output.
 struct TileBufferDesc {
-  Id handle = kNoId;  // MemoryController::GetMemoryObject(handle, 0) is its buffer
-  // What lies in the buffer for this tile: data, rows of the tile before, border.
+  Id handle = kNoId;  // MemoryController::GetMemoryObject(handle, 0) returns the buffer
+  // The extents of what the kernel finds in the buffer: the tile, the rows that are kept from the
+  // tile before, and the border.
   Shape bufferShape;
-  Shape pitch;       // extents of the buffer
-  Shape dataOffset;  // where bufferShape begins in it
-  Borders padding;   // the part of bufferShape that is border; empty for outputs
-  uint32_t padMode = 0;
+  Shape pitch;       // extents of the whole buffer
+  Shape dataOffset;  // where the part of `bufferShape` begins in the buffer
+  Borders padding;   // how much of `bufferShape` is border; empty for outputs
+  uint32_t padMode = kPadWithValue;
   int32_t padValue = 0;
   bool padEnable = false;
-  Shape fullShape;          // of the tensor
-  Id tensorHandle = kNoId;  // the whole tensor's buffer when the tile is streamed
-  Shape offset;             // where the data, without border, lies in the tensor
+  Shape fullShape;  // of the tensor
+  // The buffer that holds the whole tensor if the tile is streamed, which means copied to or from a
+  // buffer that only has room for a tile. Otherwise kNoId.
+  Id tensorHandle = kNoId;
+  Shape offset;  // where the data, without the border, begins in the tensor
 };
 
+// All tiles that one kernel reads and writes.
 struct KernelTiles {
   std::vector<TileBufferDesc> inputs, outputs;
-  std::vector<uint32_t> tileIndexes, tileCounts;
+  std::vector<uint32_t> tileIndexes, tileCounts;  // which tile of how many
   std::vector<Id> inputTensors, outputTensors;
 };
 
-// What commands are recorded in.
+// The runtime's objects that an operation needs to record its commands.
 struct RuntimeContext {
   std::shared_ptr<ClContext> context;
   std::shared_ptr<ClDevice> device;
@@ -399,36 +509,43 @@ struct RuntimeContext {
   std::shared_ptr<ClBatch> batch;
 };
 
-// The network's inputs of an operation are, in this order, the layer's operands, without those that
-// have no counterpart there, and then the constants that the operation made, in the order of their
-// making. GetInputPitches, SetInputShapes and KernelTiles::inputs follow it; GetOutputShapeOffset
-// and basicTileShapes leave the operation's constants out.
+// A layer, as the operation library implements it.
 //
-// A window of K rows with stride S and B rows of border before the tensor makes, from the input
-// rows [s, e) of F, the output rows
-//   from  s == 0 ? 0 : ceil((s + B) / S)
-//   to    e == F ? all : floor((e + B - K) / S) + 1, none when e + B < K
-// and neither beyond the last one. The same holds for columns. Element by element, regions pass
-// through.
+// Lists of inputs first have the layer's operands, without the entries of KipuOpDesc::inputs that
+// aren't tensors of the network. Then come the operation's proprietary constants, in the order in
+// which it added them. This holds for GetInputPitches, SetInputShapes and KernelTiles::inputs.
+// GetOutputShapeOffset and OpTilingInfo::basicTileShapes have no proprietary constants.
 //
-// Libraries and compiler call each other by position in the table of virtual operations.
+// GetOutputShapeOffset tells which part of the results follows from a part of the inputs. An
+// operation that works element by element returns the region of its input. For a sliding window of
+// K rows with stride S and B rows of border before the tensor, the input rows [begin, end) of F
+// rows give the output rows [first, behind), where O is the number of rows of the output:
+//   first   begin == 0 ? 0 : ceil((begin + B) / S)
+//   behind  end == F ? O : floor((end + B - K) / S) + 1, or no rows if end + B < K
+// Neither is larger than O. Columns follow the same rule.
+//
+// The libraries are built separately, so the order of these functions must not change.
 class Operation {
  public:
   virtual void Release() = 0;
   virtual void Unused() {}
-  // The only place where an operation may ask for constants of its own.
+  // Computes what the operation needs in advance. Only here may it add proprietary constants.
   virtual void Prepare() = 0;
   virtual const OpInfo* GetOpInfo() = 0;
   virtual const OpTilingInfo* GetTileInfo() = 0;
+  // The extents that the buffers of the inputs must have to hold tiles of these shapes. The shapes
+  // include the border.
   virtual std::vector<Shape> GetInputPitches(const std::vector<Shape>& paddedShapes) = 0;
   virtual std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) = 0;
   virtual std::vector<Shape> GetOutputPitches(const std::vector<Shape>& shapes) = 0;
-  // One for each input that the operation has in the network: the extents of the buffer that holds
-  // it.
+  // Tells the operation the extents of the buffer that holds each input.
   virtual void SetInputShapes(const std::vector<Shape>& shapes) = 0;
-  // Appends to `done` what others may wait for. False: nothing was recorded, and the compilation
-  // fails. A tile may have no results, as the last one of a stride of 3 with one row left: its
-  // output has no buffer then, nothing is recorded, and `done` gets `waits`.
+  // Records the kernel of one tile. It starts after `waits`. Appends to `done` the events that are
+  // complete when the results are there. Returns false if the kernel can't be recorded; the
+  // compilation then fails.
+  //
+  // A tile may have no results, for example if the stride is 3 and only one row is left. Then the
+  // output has no buffer, the operation records nothing, and appends `waits` to `done`.
   virtual bool EmitCommands(const RuntimeContext& runtime, const std::vector<BatchEvent>& waits,
                             std::vector<BatchEvent>& done, const KernelTiles& tiles) = 0;
 
@@ -436,27 +553,28 @@ class Operation {
   ~Operation() = default;
 };
 
+// Owns an object of the other side of this interface, together with the function that releases it.
 template <class T>
-using Handle = std::unique_ptr<T, void (*)(T*)>;  // an object and its release function
+using Handle = std::unique_ptr<T, void (*)(T*)>;
 
-// One that a library offers. Named ones are those of op::kNamed.
+// An operation that a library has.
 struct KipuOpListEntry {
-  uint32_t type = 0;
-  std::string name, secondName;
+  uint32_t type = 0;             // an op::Type
+  std::string name, secondName;  // only for op::kNamed
 };
 
-// What both libraries export.
+// The functions that both libraries export.
 #pragma GCC visibility push(default)
 extern "C" {
 void GetKipuOpList(std::vector<KipuOpListEntry>* list);
-// Leaves `operation` as it is when it can't be made. `allocate` gives memory that lasts until the
-// compilation ends.
+// Creates an operation and stores it in `operation`, which stays as it is if that fails. `allocate`
+// returns memory that lasts until the compilation ends.
 void CreateKipuOp(uint32_t type, std::string name, const KipuOpDesc& description,
                   Handle<OperationContext> context, Handle<Operation>& operation,
                   std::function<void*(size_t)> allocate);
-// When the answer is no, `reason` may get a sentence.
+// May write to `reason` why an operation isn't supported.
 bool IsSupportedOp(const KipuOpDesc& description, std::string* reason);
-// Whether the operation can do this FusedActivation as well.
+// Whether the operation can apply `activation`, a FusedActivation, to its results.
 bool IsActivationSupported(const KipuOpDesc& description, uint32_t activation);
 bool IsDynamicShapeSupported(const KipuOpDesc& description);
 }

@@ -1,6 +1,9 @@
-// The library libkipu_pattern_pub.vyk.so, which plays patterns.
+// libkipu_pattern_pub.vyk.so, the library that runs a pattern: the commands of a compiled network,
+// with all constants. A pattern's arguments are the network's inputs and outputs, and buffers for
+// data in between.
 //
-//   pattern ─► its arguments get memory ─► decode ─► play, or a command of the kernel driver
+//   create the pattern ─► give each argument memory ─► decode ─► play
+//                                                             └► or pass it to the kernel driver
 #pragma once
 
 #include <cstdint>
@@ -12,47 +15,52 @@ namespace quiren::kipu {
 struct PlayerInstance;
 struct PlayerPattern;
 
-// Lists have 4 bytes a value.
+// What kipu_player_getPatternInfo can be asked for. Lists have one uint32_t for each argument or
+// profile buffer.
 enum PatternInfo : uint32_t {
   kArgumentCount = 0,
-  kArgumentNames = 1,  // text, joined by ";"
-  kArgumentKinds = 2,  // 0: memory
+  kArgumentNames = 1,  // one text, with ";" between the names
+  kArgumentKinds = 2,  // 0: memory. Callers ignore arguments of any other kind
   kArgumentIndices = 3,
-  kArgumentSizes = 4,
+  kArgumentSizes = 4,  // in bytes
   kProfileBufferCount = 5,
-  kProfileBufferTypes = 6,  // 0: counters, as a list of CounterRecord
+  kProfileBufferTypes = 6,  // 0: the buffer holds a list of CounterRecord
   kProfileBufferIds = 7,
-  kCounterSummary = 8,  // a CounterSummary of the last time the pattern was played
+  kCounterSummary = 8,  // a CounterSummary of the pattern's latest run
 };
-// What a command of the kernel driver needs to run the pattern.
+// What kipu_player_getPatternCmdsInfo can be asked for: all that the kernel driver has to know to
+// run the pattern. Lists have one entry for each command, or for each buffer of all commands.
 enum PatternCommandInfo : uint32_t {
   kCommandCount = 0,
-  kBufferCounts = 1,      // of each command
-  kBufferAddresses = 2,   // of each buffer: where the host has it, a pointer of this machine
-  kBufferDirections = 3,  // of each buffer: 1 to the device, 2 from it
-  kCommandTypes = 6,      // the driver's number for the accelerator, 6 for the KIPU itself
+  kBufferCounts = 1,      // for each command
+  kBufferAddresses = 2,   // for each buffer: a pointer in this process
+  kBufferDirections = 3,  // for each buffer: 1 if the device reads it, 2 if it writes it
+  kCommandTypes = 6,  // for each command: the driver's number for the accelerator, 6 for the KIPU
 };
+// What kipu_player_setPatternProperty can change: how the pattern measures its kernels.
 enum PatternProperty : uint32_t {
-  kCounterBytes = 0,  // room for counters; 0 switches them off
+  kCounterBytes = 0,  // size of the buffer for CounterRecords; 0 switches measuring off
   kCounterMode = 1,
   kCounterKind = 2,
 };
 
-// What two words of a driver's command say when it has run: a further buffer of 8 bytes gets them.
+// How much was measured in a run. The kernel driver writes it to an additional 8-byte buffer of its
+// command.
 struct CounterSummary {
-  uint32_t bytes = 0;
-  uint32_t clock = 0;  // ticks a second
+  uint32_t bytes = 0;  // size of all CounterRecords that were written
+  uint32_t clock = 0;  // ticks per second
 };
+// The time at which a kernel started or ended.
 struct CounterRecord {
-  static constexpr uint32_t kValid = 1 << 18;
-  static constexpr uint32_t kStart = 0xBBB1, kEnd = 0xBBB2;
+  static constexpr uint32_t kValid = 1 << 18;                // a flag in `kernel`
+  static constexpr uint32_t kStart = 0xBBB1, kEnd = 0xBBB2;  // values of `event`
 
-  uint32_t kernel = 0;  // its id in the low 16 bits, and kValid
+  uint32_t kernel = 0;  // the kernel's id in the low 16 bits, and kValid
   uint32_t unused = 0;
   uint32_t ticks = 0;
   uint32_t event = 0;
 };
-inline constexpr uint32_t kCounterBytesPerKernel = 2 * sizeof(CounterRecord);
+inline constexpr uint32_t kCounterBytesPerKernel = 2 * sizeof(CounterRecord);  // start and end
 
 #pragma GCC visibility push(default)
 #define CALLED(result, name, ...) extern "C" result name(__VA_ARGS__);

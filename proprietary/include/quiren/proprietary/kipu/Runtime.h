@@ -1,9 +1,11 @@
-// What the KIPU's runtime libkipu_runtime_pub.vyk.so exchanges with its callers.
+// Types and constants of libkipu_runtime_pub.vyk.so, the runtime that records commands for the
+// KIPU.
 //
 //   batch ─► commands, ordered by batch events ─► clFinalizeBatchVYK ─► pattern
 //
-// It is an OpenCL 1.2 with batches. The finished pattern is all that the KIPU needs; the player
-// (Player.h) runs it, also in another process.
+// The runtime implements OpenCL 1.2, extended by batches. A batch collects the commands of one
+// compiled network and becomes a pattern, which holds everything that the KIPU needs to run it. The
+// player (Player.h) runs patterns, also in another process.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +14,7 @@
 
 namespace quiren::kipu {
 
-// Pointers to these are the runtime's handles, null for none.
+// The runtime's handles are pointers to these types. A null pointer stands for no object.
 struct ClPlatform;
 struct ClDevice;
 struct ClContext;
@@ -23,85 +25,101 @@ struct ClBatch;
 struct ClBatchGroup;
 struct ClBatchEvent;
 
-// Owned handles. The deleter releases them, so that they can be copied without the runtime.
+// Handles that are released with their last copy. The deleter knows how to release them, so code
+// that only copies them needn't be linked to the runtime.
 using Buffer = std::shared_ptr<ClBuffer>;
 using BatchEvent = std::shared_ptr<ClBatchEvent>;
 
 using Status = int32_t;  // 0 is success
 
-// Codes that are the runtime's own, or that its callers need of OpenCL. They are ordinary numbers:
-// the entry points take them as such.
+// The status codes and information codes below are those of OpenCL, as far as callers need them,
+// and the runtime's own. Entry points take and return them as plain numbers.
 enum StatusCode : Status {
   kSuccess = 0,
   kDeviceNotFound = -1,
   kInvalidValue = -30,
-  kInvalidOperation = -59,  // also of an entry point that isn't there
+  kInvalidOperation = -59,  // also if the runtime lacks the entry point
 };
 enum PlatformInfo : uint32_t { kPlatformVersion = 0x0901, kPlatformName = 0x0902 };
 enum DeviceInfo : uint32_t {
-  kDeviceBaseAddressAlignment = 0x1019,  // of buffers in L2, in bits
+  kDeviceBaseAddressAlignment = 0x1019,  // alignment of buffers in L2, in bits
   kDeviceName = 0x102B,
   kDevicePlatform = 0x1031,
   kDevicePatternVersion = 0x2081,  // text
-  kDeviceL1Size = 0x2230,          // these three have 4 bytes
+  kDeviceL1Size = 0x2230,          // in bytes, as the two below; each is a uint32_t
   kDeviceL1Alignment = 0x2231,
   kDeviceL2Size = 0x2310,
 };
 enum BufferInfo : uint32_t {
-  kBufferFlags = 0x1101,   // 8 bytes
+  kBufferFlags = 0x1101,   // a uint64_t
   kBufferSize = 0x1102,    // a size_t
-  kBufferParent = 0x1107,  // a ClBuffer*, null without one. The caller retains it
-  kBufferOffset = 0x1108,  // a size_t, in the parent
-  kBufferName = 0x2200,    // text, as it was created with
+  kBufferParent = 0x1107,  // a ClBuffer*, null for a whole buffer; it isn't retained for the caller
+  kBufferOffset = 0x1108,  // a size_t: where the buffer begins in its parent
+  kBufferName = 0x2200,    // text: the name that the buffer was created with
 };
 enum BatchInfo : uint32_t {
-  kBatchReservedFirst = 0x210A,  // these three have 8 bytes, and count bytes of L1
+  // What the runtime needs of L1 for itself. Each is a uint64_t, in bytes.
+  kBatchReservedFirst = 0x210A,
   kBatchReservedSecond = 0x210B,
   kBatchReservedUse = 0x210C,
-  kBatchPattern = 0x210D,
-  kBatchKernels = 0x2113,  // text: "0:<what>_L<layer>_T<tile>:0:<kernel id>", joined by ";"
+  kBatchPattern = 0x210D,  // the finished pattern's bytes
+  // Text: "0:<what>_L<layer>_T<tile>:0:<kernel id>" for each kernel, with ";" in between.
+  kBatchKernels = 0x2113,
 };
 enum RingBuffer : uint32_t { kConstantPool = 0x2280, kArgumentTable = 0x2281, kPrivate = 0x2282 };
 
 inline constexpr uint64_t kAllDevices = 0xFFFFFFFF;
 inline constexpr uint64_t kMapReadWrite = 3;
-inline constexpr uint64_t kOutOfOrder = 1;  // a batch property: only events order its commands
+// A batch property: commands may run in any order that their events allow. Without it, they run one
+// after the other.
+inline constexpr uint64_t kOutOfOrder = 1;
 
-// Flags of buffers, as they are passed.
+// The flags that buffers are created with.
 enum BufferFlags : uint64_t {
-  kConstantBuffer = 1,  // and nothing else; its bytes go into the pattern
-  kOperandBuffer = 0x801,
-  kScratchBuffer = 0x1001,
+  // Complete sets of flags.
+  kConstantBuffer = 1,      // its content becomes a part of the pattern
+  kOperandBuffer = 0x801,   // an input or output of the network
+  kScratchBuffer = 0x1001,  // temporary data in DRAM
   kL2Buffer = 0x101001,
   kL1Buffer = 0x200001,
-  kNamedBuffer = 0x800,        // a bit: a carved buffer with it is an argument of its own
-  kCarvedBuffer = 0x40000000,  // a bit
+  // Single bits.
+  kNamedBuffer = 0x800,        // makes a carved buffer an argument of the pattern, like whole ones
+  kCarvedBuffer = 0x40000000,  // set for a part of another buffer
 };
 
+// The only `kind` of clCreateSubBufferVYK: the part of the parent that a BufferRegion names.
 inline constexpr uint32_t kCreateByRegion = 0x1220;
 struct BufferRegion {
-  uint32_t origin = 0, size = 0;
+  uint32_t origin = 0, size = 0;  // in bytes
 };
 
-// Hardware semaphores that a batch event waits for, or that are sent when its command is done.
+// Hardware semaphores order the KIPU's work with that of other accelerators. A batch event can wait
+// for semaphores, or send them when its command has finished.
 enum BatchEventProperty : uint32_t { kWaitForSemaphores = 0x2200, kSendSemaphores = 0x2201 };
 struct SemaphoreList {
   uint32_t count = 0;
-  const uint32_t* values = nullptr;  // 1 each
+  const uint32_t* values = nullptr;  // always 1 for each semaphore
   const uint32_t* ids = nullptr;
 };
 
-// The commands of clBatchCopyBufferAdvanceVYK. It reads everything that they point to before it
-// returns. Origins and regions are innermost first: [0] counts bytes, [1] rows, [2] slices, and [3]
-// what the third pitch separates. A pitch of 0 belongs to a dimension that isn't there.
+// The commands of clBatchCopyBufferAdvanceVYK, each with its struct below. The entry point reads
+// everything that a struct points to before it returns.
+//
+// Buffers have up to four dimensions: bytes form rows, rows form slices, and slices form blocks.
+// Origins and regions begin with the innermost dimension: [0] counts bytes, [1] rows, [2] slices
+// and [3] blocks. The row pitch, the slice pitch and the third pitch are the sizes in bytes of a
+// whole row, slice and block of the buffer. The pitch of a dimension that doesn't exist is 0.
 enum BatchCommand : uint32_t { kCopyRect = 0x214E, kFill = 0x214F, kCopyArgb = 0x2150 };
 
 struct CopyRectCommand {
+  // The unit that copies: DMA or GLSU, the KIPU's own copy unit. The result is the same.
+  enum Mode : uint32_t { kByDMA = 1, kByGLSU = 2 };
+
   uint32_t tag = 0x2172;
-  uint32_t mode = 1;  // 2: by the copy unit of the KIPU itself. The result is the same
+  uint32_t mode = kByDMA;
   ClBuffer* source = nullptr;
   ClBuffer* target = nullptr;
-  const uint32_t* sourceOrigin = nullptr;  // four values, as the two below
+  const uint32_t* sourceOrigin = nullptr;  // four values, like targetOrigin and region
   const uint32_t* targetOrigin = nullptr;
   const uint32_t* region = nullptr;
   uint32_t sourceRowPitch = 0, sourceSlicePitch = 0;
@@ -109,16 +127,17 @@ struct CopyRectCommand {
   uint32_t sourceThirdPitch = 0, targetThirdPitch = 0;
 };
 
-// Pixels of three elements become pixels of four, the last one 0.
+// Copies an image and widens its pixels from three channels to four. The fourth channel becomes 0.
 struct CopyArgbCommand {
   struct Side {
     ClBuffer* buffer = nullptr;
     const uint32_t* origin = nullptr;   // four values, the last one 0
     const uint32_t* region = nullptr;   // four values, the last one 1
-    const uint32_t* pitches = nullptr;  // of rows, of slices, and the size of all
+    const uint32_t* pitches = nullptr;  // row pitch, slice pitch and size of the whole buffer
   };
 
   uint32_t tag = 0x217C;
+  // The runtime expects these values.
   uint32_t constants1[5] = {1, 2, 3, 0, 2};
   uint16_t constant2 = 0;
   uint32_t constant3 = 2;
@@ -128,18 +147,22 @@ struct CopyArgbCommand {
   Side target;  // of [W * 4 * elementBytes, H, N, 1]
 };
 
-// Each row gets the pattern again and again, from its beginning.
+// Fills a part of a buffer by repeating `pattern`, which begins anew with each row.
 struct FillCommand {
+  // Whether `pattern` has 4 bytes or the size of an element.
+  enum Mode : uint32_t { kByWord = 1, kByElement = 2 };
+
   uint32_t tag = 0x2174;
-  uint32_t mode = 1;  // 1: a pattern of 4 bytes, 2: one of an element. `patternSize` says it, too
+  uint32_t mode = kByWord;
   ClBuffer* buffer = nullptr;
   const uint32_t* origin = nullptr;  // four values
   const uint32_t* region = nullptr;  // four values
   uint32_t rowPitch = 0, slicePitch = 0, thirdPitch = 0;
   const void* pattern = nullptr;
-  uint32_t patternSize = 0;
+  uint32_t patternSize = 0;  // in bytes
 };
 
+// The layout that the runtime expects where pointers have 4 bytes.
 #if UINTPTR_MAX == UINT32_MAX
 static_assert(sizeof(CopyRectCommand) == 52 && sizeof(FillCommand) == 40);
 static_assert(offsetof(CopyArgbCommand, source) == 32 && offsetof(CopyArgbCommand, target) == 96);

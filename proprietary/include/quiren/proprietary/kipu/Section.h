@@ -1,4 +1,4 @@
-// What a result for the KIPU keeps beside its pattern.
+// What a compiled network for the KIPU stores beside its pattern, the commands that the KIPU runs.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,8 @@ struct KIPUSection {
   static constexpr uint32_t kTag = 2000;
 
   std::string patternVersion;
-  // By which the pattern knows the buffers of inputs and outputs, by the buffer's id.
+  // The name of each input or output buffer in the pattern, by the buffer's id in the compiled
+  // network. The device uses it to find the pattern's argument for a buffer.
   std::map<uint32_t, std::string> bufferNames;
   QUIREN_STORED(patternVersion, bufferNames)
 };

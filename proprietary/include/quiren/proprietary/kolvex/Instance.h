@@ -1,6 +1,6 @@
-// The first accelerator system's side of the kernel driver's library. A small processor on the
-// chip, the MicroP, gets one image with the commands of all accelerators, and works through it by
-// itself.
+// The interface of the kernel driver's library for the first accelerator system. There a small
+// processor on the chip, the MicroP, gets one image (see MicroPImage.h) with the commands of all
+// accelerators. It starts each accelerator when its inputs are ready, without help from the CPU.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,8 @@
 
 namespace quiren::kolvex {
 
-// What the driver tells of a buffer. It also keeps notes of its own behind this.
+// A buffer for an image. The library allocates a larger record, and keeps data of its own behind
+// these fields.
 struct InstanceBuffer {
   uint32_t unused0[2] = {};
   alignas(8) void* hostAddress = nullptr;
@@ -18,13 +19,17 @@ struct InstanceBuffer {
 };
 static_assert(sizeof(InstanceBuffer) == 24);
 
-// Functions stand where the library has them; the destructor takes the first two places.
+// The order of the functions is fixed: it has to match the virtual function table of the library's
+// own class, where the destructor has the first two entries. The number of an unused function is
+// its entry.
 class Instance {
  public:
   virtual ~Instance() = default;
-  virtual uint32_t Run(InstanceBuffer* image) = 0;  // returns when all is done; 0 is a failure
+  // Returns when the MicroP has worked through the image. 0 is a failure.
+  virtual uint32_t Run(InstanceBuffer* image) = 0;
   virtual void Unused3() = 0;
-  virtual InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) = 0;  // null: no memory
+  // Returns null if there is no memory.
+  virtual InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) = 0;
   virtual void Unused5() = 0;
   virtual void Unused6() = 0;
   virtual void Free(InstanceBuffer* buffer) = 0;

@@ -1,20 +1,22 @@
-// What the kernel driver's library libvelnorakolvex_v2.vyk.so exchanges with its callers, and its
-// entry points.
+// The entry points of the kernel driver's library, libvelnorakolvex_v2.vyk.so, and the types of
+// their arguments.
 //
-// A command has sub-commands, one for each piece of work that one accelerator does in one go. What
-// they wait for is set before the command is built; then it runs any number of times.
+// Accelerators get their work as commands. A command consists of sub-commands; each is a piece of
+// work that one accelerator does without a pause. The caller adds the sub-commands, says which of
+// them have to wait for others, and builds the command once. It can then run any number of times.
 #pragma once
 
 #include <cstdint>
 
 namespace quiren::kolvex {
 
-// Of a session, a command or a sub-command; 0 stands for none.
+// Identifies a session, a command or a sub-command. 0 stands for none.
 using Handle = uint32_t;
 
 enum class DeviceType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };
 
-enum class MemoryType : uint32_t { kPlain, kVlm };  // the VLM is the memory on the chip
+// The VLM is memory on the chip, which all accelerators can reach, but not the CPU.
+enum class MemoryType : uint32_t { kPlain, kVlm };
 enum MemoryFlag : uint64_t { kCacheable = 1 << 0, kAlwaysSet = 1 << 1 };
 enum class MemoryInfo : uint32_t { kSize, kDeviceAddress };
 enum class Direction : uint32_t { kNone, kToDevice, kFromDevice };
@@ -23,7 +25,7 @@ enum class CommandParameter : uint32_t {
   kPriority = 0,
   kAbortTime = 1,     // milliseconds, 0 for no limit
   kDeadline = 2,      // milliseconds
-  kSingleAnswer = 4,  // 1 when one fast answer counts
+  kSingleAnswer = 4,  // 1 if the result of one inference is wanted as soon as possible
   kPowerPolicy = 5,
   kDelayedPowerOffTime = 6,  // milliseconds
   kApplicationType = 7,
@@ -33,20 +35,23 @@ enum class SubCommandParameter : uint32_t {
   kBoostValue = 0,
   kExecutionTime = 1,
   kSuggestedTime = 2,
-  kVlmUsage = 3,        // bytes
-  kVlmContext = 5,      // sub-commands of different contexts don't see each other's VLM
-  kSustainedSpeed = 6,  // 1 when inferences follow each other
+  kVlmUsage = 3,  // bytes
+  // A number. Each context has its own contents in the VLM, so that only sub-commands of the same
+  // context can exchange data there.
+  kVlmContext = 5,
+  kSustainedSpeed = 6,  // 1 if many inferences follow each other
   kMinBoostValue = 7,
   kMaxBoostValue = 8,
   kHseMode = 9,
 };
 
-inline constexpr int kTimedOut = -62;  // of kolvexCmd_run
+inline constexpr int kTimedOut = -62;  // returned by kolvexCmd_run
 
 enum class CommandInfo : uint32_t { kStatus };
-// Of a fenced run that is over.
+// The value of CommandInfo::kStatus after a run by kolvexCmd_runFence.
 enum class RunStatus : uint32_t { kDone, kTimedOut, kFailed };
-// Times are in microseconds.
+// kIpTime is how long the accelerator itself took, and kDriverTime how long its driver did, both in
+// microseconds.
 enum class SubCommandInfo : uint32_t { kIpTime, kDriverTime, kBandwidth = 4 };
 
 extern "C" {

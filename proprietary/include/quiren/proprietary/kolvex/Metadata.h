@@ -1,4 +1,5 @@
-// What a sub-command's first buffer tells of its code.
+// The contents of a sub-command's first buffer: a record that describes the code in its other
+// buffers. Each accelerator has a record of its own.
 #pragma once
 
 #include <cstdint>
@@ -7,18 +8,18 @@ namespace quiren::kolvex {
 
 #pragma pack(push, 1)
 
-// Of ZUNA 1.5 to 2.1. The code is the second buffer.
+// For ZUNA 1.5 to 2.1. The second buffer has the code.
 struct Zuna1Metadata {
   uint32_t unused0[2] = {};
   uint32_t codeSize = 0;
   uint32_t unused1 = 0;
-  uint32_t firstCommand = 0;  // its offset in the code, in bytes
+  uint32_t firstCommand = 0;  // the offset in the code where ZUNA begins, in bytes
   uint32_t commandCount = 0;
   uint32_t unused2 = 0;
 };
 static_assert(sizeof(Zuna1Metadata) == 28);
 
-// Of the copy engine. The code is the second buffer.
+// For the copy engine (EDMA). The second buffer has the code, a list of descriptors.
 struct EdmaMetadata {
   uint32_t unused0[2] = {};
   uint32_t descriptorCount = 0;
@@ -27,11 +28,12 @@ struct EdmaMetadata {
 };
 static_assert(sizeof(EdmaMetadata) == 21);
 
-// Of ZUNA 3.0. Behind it come 16 bytes that the accelerator writes, and the code; with counters
-// also a PMUConfigBlock, 8 bytes and a buffer that the accelerator writes.
+// For ZUNA 3.0. The second buffer has 16 bytes that the accelerator writes, the third one the code.
+// With performance counters there are three more: a PMUConfigBlock, an 8-byte header and the
+// counters' values. The accelerator writes the last two.
 struct Zuna3Metadata {
   uint32_t unused0[2] = {};
-  // Which buffers those are; 0 without counters.
+  // The positions of these three among the sub-command's buffers, or 0 without counters.
   uint32_t counterConfig = 0;
   uint32_t counterHeader = 0;
   uint32_t counterOutput = 0;

@@ -8,12 +8,13 @@
 
 namespace quiren::platforms::kolvex {
 
-// Lets a buffer be memory that another buffer of the accelerators has: what HintFrontendBuffer
-// takes, in the form of a descriptor.
+// Describes memory that one accelerator's buffer has and that another one's buffer should use, too,
+// so that data needn't be copied between them. MemoryManager::HintFrontendBuffer takes it in place
+// of an ordinary IoBufferDescriptor; `marker` tells the two apart.
 struct KolvexTransit {
   static constexpr uint64_t kMarker = 0xED3AED3A;
 
-  // Nothing when the descriptor is of another kind.
+  // Returns std::nullopt if the descriptor is an ordinary one.
   static std::optional<KolvexTransit> Read(const IoBufferDescriptor& descriptor) {
     const auto transit = std::bit_cast<KolvexTransit>(descriptor);
     return transit.marker == kMarker ? std::optional(transit) : std::nullopt;

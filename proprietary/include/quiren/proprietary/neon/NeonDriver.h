@@ -1,6 +1,6 @@
-// Everything that crosses the border to the NEON driver library: operand descriptors, operation
-// records, parameter words and the nine entry points. The command buffer stores the same records,
-// so their sizes are part of its format.
+// The interface of the NEON driver library, which computes networks on the CPU's vector unit: the
+// records that describe tensors and operations, and the library's nine functions. Command buffers
+// store the same records, so the size of a record must never change.
 #pragma once
 
 #include <algorithm>
@@ -13,13 +13,14 @@
 namespace quiren::neon {
 
 inline constexpr uint32_t kCommandMagic = 0x6E6F654E;  // "Neon"
-// A constant of the format, also where pointers are wider than its last byte says.
+// The version of the format. Its last byte names the pointer size of the library, 0x20 = 32 bits,
+// but 64-bit libraries use the same value.
 inline constexpr uint32_t kCommandVersion = 0x20250120;
-// The first eight bytes of a command buffer; what NeonValidateCompatibility compares.
+// The first eight bytes of a command buffer, which NeonValidateCompatibility compares.
 inline constexpr uint64_t kDlaVersion = uint64_t{kCommandVersion} << 32 | kCommandMagic;
 
-// Enumerators are spelled as log messages print them. The values come out of stored files: expect
-// any.
+// Enumerators are spelled as log messages print them. Values that come from a stored command buffer
+// may not be among the enumerators.
 enum class NeonLifetime : uint32_t { TEMP, INPUT, OUTPUT, CONSTANT, UNSET = 5 };
 enum class NeonDataLayout : uint32_t { NCHW = 1, NHWC = 2 };
 enum class NeonDataType : uint32_t {
@@ -38,13 +39,14 @@ enum class NeonDataType : uint32_t {
   TENSOR_QUANT16_ASYMM = 12,
   TENSOR_QUANT8_SYMM = 13,
   TENSOR_QUANT8_ASYMM_SIGNED = 14,
-  NONE = 20000,  // A tensor without a NEON type, and the place of an absent operand.
+  NONE = 20000,  // The library doesn't have the tensor's type, or the operand is absent.
 };
 
+// In place of an operation's number of inputs: it takes any number.
 inline constexpr uint32_t kAnyCount = ~0u;
 
-// X(name, code, inputs, outputs) for every operation of the format, by rising code. The codes are
-// the Android NN ones, but for the last two.
+// Calls X(name, code, number of inputs, number of outputs) for every operation, in the order of the
+// codes. They are the codes of Android NN, except for those of the last two operations.
 #define QUIREN_NEON_OPERATIONS(X)           \
   X(ADD, 0, 2, 1)                           \
   X(AVERAGE_POOL_2D, 1, 1, 1)               \
@@ -131,7 +133,7 @@ inline constexpr NeonOperationInfo kNeonOperations[] = {
 
 static_assert(std::ranges::is_sorted(kNeonOperations, {}, &NeonOperationInfo::code));
 
-// The operation's row, or null for a code that the format doesn't have.
+// Returns the operation's row of the table, or nullptr for an unknown code.
 constexpr const NeonOperationInfo* FindNeonOperation(NeonOperationCode code) {
   const auto* row = std::lower_bound(
       std::begin(kNeonOperations), std::end(kNeonOperations), code,
@@ -139,10 +141,16 @@ constexpr const NeonOperationInfo* FindNeonOperation(NeonOperationCode code) {
   return row != std::end(kNeonOperations) && row->code == code ? row : nullptr;
 }
 
-// What the parameter words of an operation mean. Operations that aren't named here carry one value
-// or none: ELU alpha and NEON_INSTANCE_NORMALIZATION epsilon (float); CONCATENATION, ARGMAX and
-// ARGMIN the axis; DEPTH_TO_SPACE and SPACE_TO_DEPTH the block size; MEAN keep-dimensions; LSTM the
-// activation; the resizes align-corners.
+// The structures below define the parameters of an operation, as NeonParameterBlock stores them.
+// All other operations have no parameters, or one:
+//
+//   ELU                               alpha (float)
+//   NEON_INSTANCE_NORMALIZATION       epsilon (float)
+//   CONCATENATION, ARGMAX, ARGMIN     axis
+//   DEPTH_TO_SPACE, SPACE_TO_DEPTH    block size
+//   MEAN                              1 to keep the reduced dimensions
+//   LSTM                              activation
+
 struct NeonConvolutionWords {
   uint32_t paddingTop = 0, paddingBottom = 0, paddingLeft = 0, paddingRight = 0;
   uint32_t strideWidth = 0, strideHeight = 0;
@@ -167,13 +175,14 @@ struct NeonResizeWords {
   uint32_t halfPixelCenters = 0;  // In support queries only; the command buffer leaves it 0.
 };
 
-// The 136 bytes with which every stored operation begins.
+// An operation and its parameters. Every operation of a command buffer begins with this record.
 struct NeonParameterBlock {
   NeonOperationCode code = {};
   uint32_t reserved = 0;
-  std::array<uint32_t, 32> words = {};
+  std::array<uint32_t, 32> words = {};  // the parameters, from the first word on
 
-  // block.Get<NeonPoolWords>(), block.Set(NeonSoftmaxWords{1.0f, -1}), block.Get<float>()
+  // Read or write the parameters: block.Get<NeonPoolWords>(), block.Get<float>(),
+  // block.Set(NeonSoftmaxWords{1.0f, -1}).
   template <class T>
   T Get() const {
     static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(words));
@@ -189,22 +198,22 @@ struct NeonParameterBlock {
 };
 static_assert(sizeof(NeonParameterBlock) == 136);
 
-// The parameter block as a support query takes it.
+// The operation that NeonIsSupport is asked about.
 struct NeonOpParams : NeonParameterBlock {
-  uint8_t relaxFp32 = 0;
+  uint8_t relaxFp32 = 0;  // 1 if 32-bit floats may be computed in half precision
   uint8_t unused[7] = {};
 };
 static_assert(sizeof(NeonOpParams) == 144);
 
-// An operand as the command buffer stores it.
+// An operand of an operation, as the command buffer stores it.
 struct alignas(8) NeonTensor {
   uint64_t id = 0;
-  uint64_t memoryId = 0;  // INPUT, OUTPUT and CONSTANT: host address of the bytes at run time.
+  uint64_t memoryId = 0;  // The address of the data at run time, except for the lifetime TEMP.
   NeonLifetime lifetime = NeonLifetime::TEMP;
   uint32_t reserved0 = 0;
   NeonDataType dataType = NeonDataType::NONE;
   NeonDataLayout dataLayout = NeonDataLayout::NHWC;
-  float scale = 0;  // 0 where scales hold one a channel.
+  float scale = 0;  // 0 if the tensor has a scale for each channel.
   int32_t zeroPoint = 0;
   uint32_t rank = 0;
   uint32_t reserved1 = 0;
@@ -212,19 +221,19 @@ struct alignas(8) NeonTensor {
 };
 static_assert(sizeof(NeonTensor) == 72);
 
-// An operand in memory. Pointer fields share their place with 64 bits, so that the record has one
-// size on 32-bit and on 64-bit machines.
+// An operand of an operation, as the library's functions take it.
 struct NeonTensorDesc : NeonTensor {
-  uint32_t channelDim = 0;
-  uint32_t scalesSize = 0;
+  uint32_t channelDim = 0;  // The dimension that has a scale for each index.
+  uint32_t scalesSize = 0;  // The number of scales, 0 if `scale` holds for all channels.
+  // The pointer takes 64 bits on 32-bit machines, too, so that the record always has the same size.
   union {
     uint64_t scalesWord = 0;
-    const float* scales;  // Owned by whoever built the descriptor.
+    const float* scales;  // Owned by the caller.
   };
 };
 static_assert(sizeof(NeonTensorDesc) == 88);
 
-// An operation in memory, as NeonPrepareModel takes it; never stored.
+// An operation as NeonPrepareModel takes it. Unlike the other records it is never stored.
 struct NeonOperation : NeonParameterBlock {
   uint32_t inputCount = 0;
   uint32_t outputCount = 0;
@@ -232,27 +241,28 @@ struct NeonOperation : NeonParameterBlock {
   const uint64_t* outputs = nullptr;
 };
 
-struct NeonDriver;  // What a handle points to; only the library looks inside.
+struct NeonDriver;  // A handle of the library, which alone knows its content.
 
 }  // namespace quiren::neon
 
-// The library's entry points. Every int result is non-zero for success; every call logs what is
-// wrong with its arguments and survives it. A handle may be used by several threads, a prepared
-// model by one at a time.
+// The library's functions. Those that return an int return 0 after a failure. Wrong arguments lead
+// to a failure and a log message. Several threads may use a handle at once, but only one at a time
+// may use a prepared model.
 #define QUIREN_NEON_ENTRY extern "C" __attribute__((visibility("default")))
 
 QUIREN_NEON_ENTRY quiren::neon::NeonDriver* NeonDriverCreate();
 // Also frees the models that were prepared with the handle.
 QUIREN_NEON_ENTRY void NeonDriverDelete(quiren::neon::NeonDriver* driver);
 
-// Whether the library has a kernel for the operation on operands of these types.
+// Returns whether the library has a kernel for the operation on operands of these data types.
 QUIREN_NEON_ENTRY int NeonIsSupport(quiren::neon::NeonDriver* driver, uint32_t inputCount,
                                     const quiren::neon::NeonTensorDesc* inputs,
                                     uint32_t outputCount,
                                     const quiren::neon::NeonTensorDesc* outputs,
                                     quiren::neon::NeonOpParams params);
 
-// Copies what it needs: neither the records nor the constants are read after it has returned.
+// Prepares a network and sets `modelId`, by which the functions below know it. Copies what it
+// needs: the caller may free the records and the constants afterwards.
 QUIREN_NEON_ENTRY int NeonPrepareModel(quiren::neon::NeonDriver* driver, uint32_t operationCount,
                                        const quiren::neon::NeonOperation* operations,
                                        uint32_t tensorCount,
@@ -261,17 +271,19 @@ QUIREN_NEON_ENTRY int NeonPrepareModel(quiren::neon::NeonDriver* driver, uint32_
 QUIREN_NEON_ENTRY int NeonIsUidPrepareModelExist(quiren::neon::NeonDriver* driver,
                                                  uint32_t modelId);
 
-// Binds the memory of one INPUT or OUTPUT tensor until it is bound again. The last argument is 0.
+// Sets the memory that the model reads an INPUT tensor from, or writes an OUTPUT tensor to, in all
+// runs until the next such call. `flags` is 0.
 QUIREN_NEON_ENTRY int NeonSetModelIOBuffer(quiren::neon::NeonDriver* driver, uint32_t modelId,
                                            uint64_t tensorId, void* hostAddress, uint32_t flags);
 // Runs the model once; the outputs are written when it returns.
 QUIREN_NEON_ENTRY int NeonExecuteUidPrepareModel(quiren::neon::NeonDriver* driver,
                                                  uint32_t modelId);
-// The next run writes the milliseconds of operation i to times[i], i < count; null and 0 call it
-// off.
+// Makes the next run write the duration of operation i, in milliseconds, to times[i]. `count` is
+// the number of elements. nullptr and 0 cancel an earlier call.
 QUIREN_NEON_ENTRY int NeonSetProfiler(quiren::neon::NeonDriver* driver, uint32_t modelId,
                                       double* times, uint32_t count);
 
-// Compares the first eight bytes of a command buffer with what the library reads.
+// Returns whether the library can read a command buffer that begins with the eight bytes of
+// `dlaVersion`, and sets `libraryVersion` to the bytes that it expects.
 QUIREN_NEON_ENTRY int NeonValidateCompatibility(quiren::neon::NeonDriver* driver,
                                                 uint64_t dlaVersion, uint64_t* libraryVersion);

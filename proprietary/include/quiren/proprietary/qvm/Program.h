@@ -3,8 +3,12 @@
 #include <cstdint>
 #include <span>
 
-// The program of a QVM result: one node record for each layer, in the order in which they run. Its
-// bytes are stored with compiled networks.
+// The program that the QVM, the system's own interpreter, runs. It has a node record for each
+// layer, in the order in which they run:
+//
+//   Node, or a structure derived from it | OperandSlot for each output | OperandSlot for each input
+//
+// Programs are stored with compiled networks, so the records must never change.
 
 namespace quiren::platforms::qvm {
 
@@ -20,49 +24,54 @@ enum class NodeKind : uint16_t {
   kIdentity = 9,
 };
 
-// The parameter of Cast and Relayout.
+// What `param` holds for kCast and kRelayout.
 enum class Conversion : uint16_t { kNone = 0, kFloat32ToFloat16 = 1, kFloat16ToFloat32 = 2 };
 
+// The record of a node. Some kinds have a derived structure with more fields.
 struct Node {
   NodeKind kind;
   uint16_t numInputs;
   uint16_t numOutputs;
-  uint16_t param;
+  uint16_t param;  // the axis of kConcat, 1 for a kRequantize to UInt8, a Conversion, or unused
 };
 
-// Behind the record, one for each output, then one for each input.
+// An input or output of a node.
 struct OperandSlot {
-  uint64_t address;  // written when the result is mapped
-  uint64_t objectId;
+  uint64_t address;   // not used: the device finds the tensor's data by `objectId`
+  uint64_t objectId;  // of the tensor in the compiled result
 };
 
-// Positions of compiled graphs in the network: then and else, or condition and body.
+// kIf and kWhile. The numbers are positions in the compiled network's list of graphs.
 struct ControlFlowNode : Node {
-  uint32_t firstGraph;
-  uint32_t secondGraph;
+  uint32_t firstGraph;   // the graph to run if the condition is true, or the condition of a loop
+  uint32_t secondGraph;  // the graph to run if the condition is false, or the body of a loop
 };
 
+// Copies its input to an input of the network, for the next inference.
 struct UpdateInputNode : Node {
-  uint64_t link;
+  uint64_t link;  // the key of the IOLink that names the network's input
 };
 
+// Copies its second input in the first run, and its first input in all later ones.
 struct InitOnceNode : Node {
-  uint8_t isFirstRun;
+  uint8_t isFirstRun;  // 1 until the node has run
   uint8_t reserved[7];
 };
 
 inline constexpr uint32_t kMaxRelayoutRank = 7;
 
-// In elements, innermost first. The entry at the rank is the number of elements with all padding.
+// Copies a tensor from one padded layout to another. The strides are counted in elements, from the
+// innermost dimension on. Behind those of all dimensions comes the size of the whole tensor with
+// its padding.
 struct RelayoutNode : Node {
-  uint32_t inputStrides[8];
-  uint32_t outputStrides[8];
+  uint32_t inputStrides[kMaxRelayoutRank + 1];
+  uint32_t outputStrides[kMaxRelayoutRank + 1];
 };
 
 static_assert(sizeof(Node) == 8 && sizeof(ControlFlowNode) == 16 && sizeof(UpdateInputNode) == 16 &&
               sizeof(InitOnceNode) == 16 && sizeof(RelayoutNode) == 72);
 
-// The bytes in front of the operand slots; 0 for an unknown kind.
+// Returns the size in bytes of a node's record without the operand slots, or 0 for an unknown kind.
 constexpr uint32_t GetHeaderSize(NodeKind kind) {
   switch (kind) {
     case NodeKind::kRequantize:
@@ -83,6 +92,7 @@ constexpr uint32_t GetHeaderSize(NodeKind kind) {
   return 0;
 }
 
+// Returns the size in bytes of a node's record with the operand slots.
 constexpr uint64_t GetNodeSize(const Node& node) {
   return GetHeaderSize(node.kind) +
          sizeof(OperandSlot) * (uint64_t{node.numInputs} + node.numOutputs);
@@ -96,8 +106,8 @@ inline std::span<OperandSlot> GetInputs(Node& node) {
   return {GetOutputs(node).data() + node.numOutputs, node.numInputs};
 }
 
-// The first record of the program, which then begins behind it. Null when the bytes hold no whole
-// record of a known kind.
+// Returns the first node of `program`, and removes it from there. Returns nullptr if the bytes
+// don't begin with a complete record of a known kind.
 inline Node* TakeNode(std::span<uint8_t>& program) {
   auto* node = reinterpret_cast<Node*>(program.data());
   if (program.size() < sizeof(Node) || GetHeaderSize(node->kind) == 0 ||

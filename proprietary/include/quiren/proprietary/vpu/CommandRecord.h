@@ -1,10 +1,11 @@
-// The commands of the vision DSP: one record of fixed size for each, back to back in the command
-// buffer. Compiler, devices and the simulated DSP share these layouts; what a field means is said
-// by whoever writes it, and by whoever computes from it.
+// The commands of the vision DSP. Each command is a CommandRecord of 456 bytes; the records of a
+// network lie one behind the other in its command buffer. The compiler, the devices and the
+// simulated DSP share these layouts. To learn what a parameter means, see the engine that writes it
+// (proprietary/backends/vpu/engines) or the kernel that reads it (host/xrp/dsp).
 //
-// Records are packed: fields lie at any offset. Read and write them by name, never through a
-// pointer or a reference, which can end the process on 32-bit ARM: std::min({a, b}) takes copies,
-// std::min(a, b) doesn't. g++ makes them by itself for fields that are marked as packed, too.
+// The records are packed, so that a field can lie at an unaligned address. Read and write a field
+// by its name, never through a pointer or a reference to it: that can crash on 32-bit ARM.
+// std::min(a, b) takes references; std::min({a, b}) copies its arguments and is safe.
 #pragma once
 
 #include <algorithm>
@@ -17,10 +18,10 @@ namespace quiren::vpu {
 
 #define VPU_PACKED [[gnu::packed]]
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wattributes"  // bytes are packed anyway
+#pragma GCC diagnostic ignored "-Wattributes"  // VPU_PACKED has no effect on single bytes
 #pragma pack(push, 1)
 
-// Extents of a tensor or a tile: channels, columns, rows, pictures.
+// The extents of a tensor or a tile: channels (d), columns (w), rows (h) and images of a batch (n).
 struct Dims3 {
   uint32_t d VPU_PACKED = 0, w VPU_PACKED = 0, h VPU_PACKED = 0;
   bool operator==(const Dims3&) const = default;
@@ -32,7 +33,10 @@ struct Dims4 {
 
 // How the buffers of a tile are spread over the DSP's two banks of local memory.
 struct BanksInfo {
-  uint32_t banksMode = 0, bankAssignments = 0, bank0total = 0, bank1total = 0;
+  uint32_t banksMode = 0;        // 1: a buffer may cross from bank 0 into bank 1; 2: it may not
+  uint32_t bankAssignments = 0;  // bit i is set when the i-th buffer begins in bank 1
+  uint32_t bank0total = 0;       // bytes in use; in mode 1, of both banks together
+  uint32_t bank1total = 0;       // bytes in use; 0 in mode 1
 };
 
 struct ScaleAndOffset {
@@ -40,13 +44,14 @@ struct ScaleAndOffset {
   int32_t offset = 0;
 };
 
+// 1 for each axis that a reduction runs over, else 0.
 struct AxisFlags {
   uint8_t d = 0, w = 0, h = 0, n = 0;
 };
 
-// What the fields of records call the types of elements.
+// The element types in fields such as `inDataType`.
 enum DataCode : int32_t {
-  kDataUInt8 = 0,  // and truth values
+  kDataUInt8 = 0,  // booleans, too
   kDataFloat16 = 1,
   kDataFloat32 = 2,
   kDataInt32 = 3,
@@ -54,8 +59,10 @@ enum DataCode : int32_t {
   kDataOther = 6,
 };
 
+// Stands in Operations.def and CvOperations.def for operations that have no parameter record.
 struct NoParams {};
 
+// Defines a packed struct for each parameter record.
 #define VPU_RECORD(Type, label, size) struct Type {
 #define VPU_FIELD(order, type, name) type name VPU_PACKED = {};
 #define VPU_ARRAY(order, type, name, count) type name[count] = {};
@@ -72,6 +79,7 @@ struct NoParams {};
   ;
 #include "quiren/proprietary/vpu/CvParameters.def"
 
+// Checks that each struct has the size that the DSP expects.
 #define VPU_RECORD(Type, label, size) static_assert(sizeof(Type) == size);
 #define VPU_FIELD(order, type, name)
 #define VPU_ARRAY(order, type, name, count)
@@ -87,16 +95,17 @@ struct NoParams {};
 enum class OpType : uint16_t {
 #define VPU_OPERATION(number, name, Params) name = number,
 #include "quiren/proprietary/vpu/Operations.def"
-  // Questions that the devices ask the DSP.
+  // Queries that a device sends to the DSP; the compiler never emits them.
   GET_ALGO_INFO = 10001,
   LOCAL_MEM_INFO = 10002,
   XTENSA_ANN_VERSION = 10003,
   GET_DETAILED_OP_INFO = 10004,
-  CUSTOM_OP = 15001,      // CustomOperation
-  BUILTIN_CV_OP = 15002,  // CvOperation
+  CUSTOM_OP = 15001,      // an operation of a plug-in; its parameters are a CustomOperation
+  BUILTIN_CV_OP = 15002,  // an operation on images; its parameters are a CvOperation
   kNone = 0xFFFF,
 };
 
+// The names of the operations by number, such as "CONV2D".
 inline constexpr const char* kOperationNames[] = {
 #define VPU_OPERATION(number, name, Params) #name,
 #include "quiren/proprietary/vpu/Operations.def"
@@ -104,9 +113,10 @@ inline constexpr const char* kOperationNames[] = {
 inline constexpr uint32_t kOperationCount = std::size(kOperationNames);
 
 inline constexpr uint32_t kParameterBytes = 256;
-inline constexpr uint32_t kSlots = 32;
-inline constexpr uint16_t kUnsetIndex = 0xFFFF;
+inline constexpr uint32_t kSlots = 32;           // for inputs, and as many for outputs
+inline constexpr uint16_t kUnsetIndex = 0xFFFF;  // marks a slot that a command doesn't use
 
+// One command. Its slots hold the numbers of the buffers that it reads and writes.
 struct CommandRecord {
   OpType opType = OpType::kNone;
   uint16_t opVersion = 0xFFFF;  // major * 256 + minor
@@ -115,15 +125,16 @@ struct CommandRecord {
   uint32_t numInputSlots = kSlots;
   uint32_t numOutputSlots = kSlots;
   uint8_t reserved[52] = {};
-  uint8_t params[kParameterBytes] = {};  // the operation's parameter record, zeros behind it
-  uint16_t inputIndexes[kSlots];         // of the buffers, or kUnsetIndex
-  uint16_t outputIndexes[kSlots];
+  uint8_t params[kParameterBytes] = {};  // the operation's parameter record, then zeros
+  uint16_t inputIndexes[kSlots];         // buffer numbers, or kUnsetIndex
+  uint16_t outputIndexes[kSlots];        // buffer numbers, or kUnsetIndex
 
   CommandRecord() {
     std::fill_n(inputIndexes, kSlots, kUnsetIndex);
     std::fill_n(outputIndexes, kSlots, kUnsetIndex);
   }
 
+  // Returns a copy of the parameter record.
   template <typename Params>
   Params Get() const {
     static_assert(sizeof(Params) <= kParameterBytes);
@@ -141,9 +152,9 @@ static_assert(sizeof(CommandRecord) == 456 && offsetof(CommandRecord, params) ==
               offsetof(CommandRecord, inputIndexes) == 328 &&
               offsetof(CommandRecord, outputIndexes) == 392);
 
-// What `params` holds for an operation of a plug-in. The hash tells the DSP which one it is.
+// The contents of CommandRecord::params for an operation of a plug-in.
 struct CustomOperation {
-  uint32_t hash = 0;
+  uint32_t hash = 0;  // tells the DSP which operation it is
   uint8_t params[252] = {};
 };
 static_assert(sizeof(CustomOperation) == kParameterBytes);
@@ -153,13 +164,13 @@ enum class CvOpType : uint32_t {
 #include "quiren/proprietary/vpu/CvOperations.def"
 };
 
-// And for an operation on pictures.
+// The contents of CommandRecord::params for an operation on images.
 struct CvOperation {
-  uint32_t type = 0;  // CvOpType
-  uint32_t bankSizes[2] = {};
-  uint16_t version = 0;
+  uint32_t type = 0;           // a CvOpType
+  uint32_t bankSizes[2] = {};  // bytes of the DSP's two memory banks
+  uint16_t version = 0;        // major * 256 + minor
   uint8_t reserved[18] = {};
-  uint8_t params[224] = {};  // the operation's own record
+  uint8_t params[224] = {};  // the record that CvOperations.def names for `type`
 };
 static_assert(sizeof(CvOperation) == kParameterBytes);
 

@@ -1,4 +1,5 @@
-// What VPU results keep in sections of their own.
+// The two sections that a network compiled for the vision DSP has besides those of all
+// accelerators.
 #pragma once
 
 #include <cstdint>
@@ -14,36 +15,38 @@ enum SectionTag : uint32_t {
   kOpVersionsSection = 2001,  // a VPUOpInfo
 };
 
-// What the commands were made for. The device asks the DSP whether it has as much.
+// The version and the features of the DSP that the commands were made for. Before a device runs
+// them, it asks the DSP for the same data and checks that the DSP suits.
 struct VPUCompiledOptions {
   enum Flag : uint64_t {
     kBankContiguous = 1 << 0,
     kFpu = 1 << 1,
-    kCvOnly = 1 << 2,  // such a result runs without asking
+    kCvOnly = 1 << 2,  // all operations work on images: the device skips its check
     kHasCustomLayer = 1 << 3,
     kDualCore = 1 << 4,
   };
-  // Places in recordLimits.
+  // The indices of `recordLimits`.
   enum Limit { kParameterSize, kInputCount, kOutputCount, kLimitCount = 16 };
 
   bool Has(Flag flag) const { return flags & flag; }
 
-  uint32_t optionsVersion = 9;
-  uint32_t quirenVpuVersion = 21450301;   // of the compiler
-  uint32_t minVpuAlgoVersion = 21450301;  // of the DSP's operations
-  uint32_t numOpTypes = 63;
-  uint32_t optionsWord4 = 4;
-  uint32_t xtensaOperationSize = 456;
-  uint64_t flags = 0;
-  std::vector<uint32_t> bankFreeSpace;  // needed in each bank of local memory
-  std::vector<uint32_t> recordLimits;
+  uint32_t optionsVersion = 9;            // the version of this struct's layout
+  uint32_t quirenVpuVersion = 21450301;   // the version of the compiler
+  uint32_t minVpuAlgoVersion = 21450301;  // the oldest version of the DSP's operations that suits
+  uint32_t numOpTypes = 63;               // the number of rows of Operations.def
+  uint32_t optionsWord4 = 4;              // always 4
+  uint32_t xtensaOperationSize = 456;     // bytes of a CommandRecord
+  uint64_t flags = 0;                     // Flag values
+  std::vector<uint32_t> bankFreeSpace;    // bytes that must be free in each bank of local memory
+  std::vector<uint32_t> recordLimits;     // what a CommandRecord has room for, by Limit
   QUIREN_STORED(optionsVersion, quirenVpuVersion, minVpuAlgoVersion, numOpTypes, optionsWord4,
                 xtensaOperationSize, flags, bankFreeSpace, recordLimits)
 };
 
-// The versions of all operations of a result, by OpType.
+// The operations that the commands of a network use, each with its version. The device collects
+// those that the DSP has in the same form, to compare them.
 struct VPUOpInfo {
-  std::map<uint16_t, uint16_t> versions;
+  std::map<uint16_t, uint16_t> versions;  // CommandRecord::opVersion by OpType
   QUIREN_STORED(versions)
 };
 

@@ -1,16 +1,21 @@
-// What the vision DSP's driver library libvelnoraxrp_v2.vyk.so exchanges with its callers. The
-// third generation calls its functions, the second one an object that it makes.
+// The interface of the vision DSP's driver library, libvelnoraxrp_v2.vyk.so. Devices of VPU version
+// 3 call the C functions of XrpEntryPoints.def. Devices of version 2 call the methods of a
+// v2::Device, which createXrpInstanceInternal() makes.
 //
-// A command is prepared once, with its records and buffers, and runs any number of times.
+// A "command" of this interface is a whole network: an input buffer with its CommandRecords, an
+// output buffer for the DSP's answer, and the buffers that the records name by number. It is
+// prepared once and can then run any number of times.
 #pragma once
 
 #include <cstdint>
 
 namespace quiren::vpu::xrp {
 
-using Status = uint32_t;    // 0 is success; the devices have texts for the others
-using Instance = uint32_t;  // 0 stands for none
+using Status = uint32_t;    // 0 for success, else an error code that DescribeStatus() explains
+using Instance = uint32_t;  // a handle from XRP_Create, or 0 when there is none
 
+// What to synchronise a buffer for: so that the host sees what the DSP wrote, or the DSP what the
+// host wrote.
 enum class Direction : uint32_t { kFromDevice = 1, kToDevice = 2 };
 
 struct CreateConfig {
@@ -19,15 +24,15 @@ struct CreateConfig {
   uint8_t profilesOperations = 0;
   uint16_t unused1 = 0;
   uint64_t unused2 = 0;
-  uint32_t kolvexSession = 0;  // 0 without the accelerator system
+  uint32_t kolvexSession = 0;  // the session with the chip's driver system, or 0 without one
   uint32_t unused3 = 0;
 };
 static_assert(sizeof(CreateConfig) == 24);
 
 struct BufferDesc {
-  uint32_t kind = 0;  // 1: memory that the host shares, the only one that is synced
+  uint32_t kind = 0;  // 1 for imported memory, the only kind that XRP_SyncBuffer takes
   uint32_t unused0 = 0;
-  uint64_t id = ~uint64_t{0};
+  uint64_t id = ~uint64_t{0};  // the driver's number, or the caller's own: see XRP_BindBuffer
   uint32_t size = 0;
   uint32_t unused1 = 0;
   uint32_t unused2 = ~0u;
@@ -37,8 +42,9 @@ struct BufferDesc {
 };
 static_assert(sizeof(BufferDesc) == 48);
 
+// How to run a command. The driver writes `bandwidth` and `nanoseconds` after the run.
 struct alignas(8) RunInfo {
-  uint32_t multiCore = 0;  // of the second generation
+  uint32_t multiCore = 0;  // 1 to use two cores; read for VPU version 2 only
   uint32_t boost = 100;
   uint32_t level = 10;
   uint32_t boostHint = 0;
@@ -48,70 +54,82 @@ struct alignas(8) RunInfo {
 };
 static_assert(sizeof(RunInfo) == 32);
 
-// All that the DSP gets. The bytes may be copied, and started by another driver.
+// A prepared command in the form in which it is sent to the DSP. Another driver can start it from a
+// copy of these bytes.
 struct PreparedRequest {
   uint32_t index = 0;
   uint32_t size = 0;
   const void* data = nullptr;
 };
 
-// What the DSP leaves in a command's output buffer. Behind it stand the cycles of each operation,
-// 4 bytes each, when the buffer has room for all of them.
+// The DSP writes this to the start of a command's output buffer. The cycles that each operation
+// took follow, 4 bytes each, if the buffer has room for all of them.
 struct Outcome {
-  uint32_t result = ~0u;  // 0 for success
-  uint32_t cyclesOffset = 0;
-  uint32_t cyclesStride = 0;
+  uint32_t result = ~0u;      // 0 for success
+  uint32_t cyclesOffset = 0;  // bytes from the start of the buffer
+  uint32_t cyclesStride = 0;  // bytes from one operation's cycles to the next's
   uint32_t unused = 0;
   uint8_t hasCycles = 0;
   uint8_t unused2[47] = {};
 };
 static_assert(sizeof(Outcome) == 64);
 
-// The output buffer of GET_ALGO_INFO.
+// The DSP's answer to GET_ALGO_INFO, in the output buffer: its version and features. A device
+// compares them with the VPUCompiledOptions of a network.
 struct AlgorithmInfo {
-  uint32_t result = 0;
-  uint8_t format = 0;
+  uint32_t result = 0;  // 0 for success
+  uint8_t format = 0;   // corresponds to VPUCompiledOptions::optionsVersion
   uint8_t runsCustomOperations = 0;
   uint8_t unused[2] = {};
   uint32_t hasFpu = 0;
   uint32_t bankCount = 0;
   uint32_t banksAreContiguous = 0;
-  uint32_t freeBytes[4] = {};  // of each bank
-  uint32_t version = 0;
-  uint32_t lowestCompilerVersion = 0;
-  uint32_t operationSize = 0;
-  uint32_t parameterSize = 0;
-  uint32_t inputCount = 0;
-  uint32_t outputCount = 0;
+  uint32_t freeBytes[4] = {};          // in each bank
+  uint32_t version = 0;                // of the DSP's operations
+  uint32_t lowestCompilerVersion = 0;  // the oldest compiler whose commands the DSP takes
+  uint32_t operationSize = 0;          // bytes of a CommandRecord
+  uint32_t parameterSize = 0;          // bytes of CommandRecord::params
+  uint32_t inputCount = 0;             // slots for inputs in a CommandRecord
+  uint32_t outputCount = 0;            // slots for outputs
   uint8_t unused2[52] = {};
 };
 static_assert(sizeof(AlgorithmInfo) == 112);
 
-// The parameters of GET_DETAILED_OP_INFO, one record for each question. The output buffer gets 21
-// when the DSP lacks one of the operations.
+// The parameters of GET_DETAILED_OP_INFO, which asks for the version of one operation. The DSP
+// writes the answer into `version`. The output buffer gets 0 for success, or 21 when the DSP lacks
+// one of the operations.
 struct OperationInfo {
-  uint16_t type = 0;
+  uint16_t type = 0;          // an OpType
   uint16_t version = 0xFFFF;  // out
 };
 
+// Declares the functions of XrpEntryPoints.def.
 extern "C" {
 #define CALLED(name, ...) __attribute__((visibility("default"))) Status name(__VA_ARGS__);
 #define UNUSED(name) __attribute__((visibility("default"))) Status name();
 #include "quiren/proprietary/vpu/XrpEntryPoints.def"
 }
 
+// The interface for VPU version 2.
 namespace v2 {
 
-enum class BufferKind : uint32_t { kShared = 0, kOwn = 1, kRestored = 2, kMapped = 3 };
-inline constexpr uint32_t kReadWrite = 3;
+// Where the memory of a buffer comes from.
+enum class BufferKind : uint32_t {
+  kShared = 0,    // the caller's, given as a file descriptor
+  kOwn = 1,       // allocated by the driver
+  kRestored = 2,  // allocated by the driver, for a buffer that has used a caller's memory
+  kMapped = 3,    // the caller's, given by its device address
+};
+inline constexpr uint32_t kReadWrite = 3;  // a value of `access`
 
 struct BufferDesc {
-  uint64_t id = ~uint64_t{0};  // all ones: a new one
+  uint64_t id = ~uint64_t{0};  // all ones asks for a new buffer
   uint32_t size = 0;
-  uint32_t size2 = 0;     // of a caller's memory, the size again
-  uint32_t region = ~0u;  // of a caller's memory; in answers of GetBuffer the device address
-  uint32_t region2 = 0;
-  uint32_t regionAgain = 0;
+  uint32_t size2 = 0;  // of kShared and kMapped: `size` again
+  // Of kShared: the file descriptor. In answers of the driver: the device address.
+  uint32_t region = ~0u;
+  uint32_t region2 = 0;      // of kShared: the offset in the file
+  uint32_t regionAgain = 0;  // of kShared: the file descriptor; of kMapped: the device address
   void* hostAddress = nullptr;
 };
 
@@ -122,11 +140,11 @@ struct BufferAnswer {
 };
 
 struct CommandBuffers {
-  BufferDesc parameters;
+  BufferDesc parameters;  // takes the CommandRecords
   BufferDesc output;
 };
 
-// The destructor takes the first two places of the table of operations.
+// The library implements this class, so that the order of its virtual methods must stay as it is.
 class Device {
  public:
   virtual ~Device() = default;
@@ -136,20 +154,23 @@ class Device {
   virtual BufferAnswer UpdateBuffer(BufferKind kind, uint32_t access, const BufferDesc& buffer) = 0;
   virtual Status SyncBuffer(Direction direction, const BufferDesc& buffer) = 0;
   virtual Status CreateCommand(uint64_t command) = 0;
-  virtual Status AttachCommandBuffer(uint64_t command, uint64_t buffer) = 0;  // by the library's id
-  // Where the caller writes a question, and reads its answer.
+  // Lets the command run the CommandRecords in the buffer with the id `buffer`.
+  virtual Status AttachCommandBuffer(uint64_t command, uint64_t buffer) = 0;
+  // Allocates buffers for a query, such as GET_ALGO_INFO, and for its answer.
   virtual CommandBuffers GetCommandBuffers(uint32_t parameterSize, uint32_t outputSize) = 0;
   virtual Status FinalizeCommand(uint64_t command) = 0;
   virtual Status RunCommand(uint64_t command, RunInfo* info) = 0;
   virtual uint32_t GetPreparedRequestCount(uint64_t command) = 0;
   virtual PreparedRequest GetPreparedRequest(uint64_t command, uint32_t index) = 0;
-  virtual uint32_t GetCommandResult(uint64_t command) = 0;  // the DSP's code, 0 for success
+  // Returns the error code that the DSP left after the last run, or 0 for success.
+  virtual uint32_t GetCommandResult(uint64_t command) = 0;
   virtual BufferAnswer GetBuffer(uint64_t buffer) = 0;
 };
 
 }  // namespace v2
 
 extern "C" {
+// The argument is always 1.
 __attribute__((visibility("default"))) v2::Device* createXrpInstanceInternal(uint32_t one);
 __attribute__((visibility("default"))) void deleteXrpInstanceInternal(v2::Device* device);
 }

@@ -1,4 +1,5 @@
-// What ZUNA results keep in sections of their own.
+// A compiled network for ZUNA has sections with data that only its device needs. Their fields are
+// stored in the order in which QUIREN_STORED lists them.
 #pragma once
 
 #include <cstdint>
@@ -11,26 +12,29 @@
 namespace quiren::zuna {
 
 enum SectionTag : uint32_t {
-  kBandwidthSection = 2000,          // a BandwidthHint
-  kMultiCoreScheduleSection = 2001,  // a MultiCoreSchedule
-  kTargetParametersSection = 2002,   // a DirectCoupleInfo, with TargetParameter for keys
-  // A DirectCoupleInfo. Results of the accelerators that run beside ZUNA have one, too.
+  kBandwidthSection = 2000,          // holds a BandwidthHint
+  kMultiCoreScheduleSection = 2001,  // holds a MultiCoreSchedule
+  kTargetParametersSection = 2002,   // holds a DirectCoupleInfo
+  // Holds a DirectCoupleInfo. Networks for the accelerators that run together with ZUNA have this
+  // section, too.
   kDirectCoupleSection = 3000,
 };
 
+// The memory bandwidth for which the network was compiled.
 struct BandwidthHint {
-  uint32_t mValue = 0;
+  uint32_t mValue = 0;  // in MB/s
   QUIREN_STORED(mValue)
 };
 
-// Parameters by key.
+// Parameters, each of which has a key. The same key means something else in another section.
 struct DirectCoupleInfo {
-  // Of mWords in section 3000. Results of one pack group other than 0 run side by side.
+  // Keys of mWords in kDirectCoupleSection. Networks with the same pack group run side by side. 0
+  // is no group.
   enum Word : uint32_t { kL1Size, kPackGroup };
-  // Of mBytes in section 3000.
+  // Keys of mBytes in kDirectCoupleSection. An HSE is a hardware semaphore.
   enum Byte : uint32_t { kDirectCouple, kHseMode };
-  // Of mWords in section 2002.
-  enum TargetParameter : uint32_t { kFrequency };
+  // Keys of mWords in kTargetParametersSection.
+  enum TargetParameter : uint32_t { kFrequency };  // in MHz
 
   std::map<uint32_t, uint32_t> mWords;
   std::map<uint32_t, uint8_t> mBytes;
@@ -38,27 +42,32 @@ struct DirectCoupleInfo {
   QUIREN_STORED(mWords, mBytes, mTexts)
 };
 
-// What is known of a command stream for one core when it has to be cut for several.
+// What the device must know to divide commands that were compiled for one core among several.
 struct MultiCoreSchedule {
+  // How many bytes of a tensor are transferred.
   struct Transfer {
-    uint64_t mFirst = 0;
-    uint64_t mSecond = 0;
+    uint64_t mFirst = 0;   // read
+    uint64_t mSecond = 0;  // written
     QUIREN_STORED(mFirst, mSecond)
   };
   struct TensorTransfers {
-    std::map<uint64_t, Transfer> mTransfers;
+    std::map<uint64_t, Transfer> mTransfers;  // by the tensor's id
     QUIREN_STORED(mTransfers)
   };
 
+  // Nothing reads `value`, `flag`, `placementProperties`, `keyedWords` and `wordLists`, but they
+  // belong to the stored format.
   uint64_t value = 0;
   uint8_t flag = 0;
   TensorTransfers tensorTransfers = {};
   std::map<uint64_t, uint8_t> placementProperties = {};
-  // A byte for each pair of commands: 1 where the row's command writes what the column's reads.
+  // A string for each command, with a byte for each command: 1 if the first one writes what the
+  // second one reads.
   std::vector<std::string> dependencyRows = {};
   std::map<uint64_t, uint32_t> keyedWords = {};
   std::vector<std::vector<uint32_t>> wordLists = {};
-  std::vector<uint32_t> splitPoints = {};  // commands before which the stream may be cut
+  // The commands, by their position, before which the program may be divided.
+  std::vector<uint32_t> splitPoints = {};
   QUIREN_STORED(value, flag, tensorTransfers, placementProperties, dependencyRows, keyedWords,
                 wordLists, splitPoints)
 };

@@ -7,22 +7,25 @@
 #include <string>
 #include <string_view>
 
-// A command of ZUNA 1.5 to 2.1: 112 little-endian words, one command behind the other. The encoder
-// writes them, loader and runtime change a few fields, the accelerator executes them.
+// The program of ZUNA 1.5 to 2.1 is a list of commands, which follow each other in memory. A
+// command has 112 little-endian words. The compiler encodes it, the loader and the runtime change a
+// few fields, such as addresses, and the accelerator executes it. A tensor goes through the stages
+// of a command:
 //
 //   input -> convolution -> pool or resize -> function <-> activation -> pool or resize ->
-//   rearranging -> output
+//   rearrangement -> output
 //
-// Every stage is optional. There is one pool or resize, first or last (poolsFirst); activatesFirst
-// gives the order of the two in the middle. A command without a stage copies.
+// Each stage is optional, and a command without any stage copies the tensor. A command has at most
+// one pool or resize. The field `poolsFirst` tells whether it comes before the function and
+// activation, and `activatesFirst` which of these two comes first.
 
 namespace quiren::zuna1 {
 
 struct FieldInfo {
   std::string_view name;
-  uint8_t word;
-  uint8_t bit;  // the lowest
-  uint8_t width;
+  uint8_t word;   // position in the command
+  uint8_t bit;    // the field's lowest bit in that word
+  uint8_t width;  // in bits
   bool isSigned;
 };
 
@@ -39,10 +42,13 @@ inline constexpr FieldInfo kFields[] = {
 
 constexpr const FieldInfo& InfoOf(Field field) { return kFields[static_cast<uint8_t>(field)]; }
 
-// Where an address is patched in, in bytes from the start of the command. For fields of whole
-// words.
+// Returns how many bytes of the command lie before a field that fills a whole word, such as an
+// address.
 constexpr uint32_t ByteOffset(Field field) { return InfoOf(field).word * 4u; }
 
+// The enumerations are the values of fields.
+
+// What the convolution reads: nothing, the command's input, or the result of the command before.
 enum class ConvolutionSource : uint8_t { kNone, kInput, kCommandBefore };
 enum class DataClass : uint8_t { kSymmetric8, k16, kAsymmetric8, kHalf };
 enum class Convolution : uint8_t {
@@ -52,9 +58,10 @@ enum class Convolution : uint8_t {
   kFullyConnected,
   kDilated,
   kTransposed,
-  kDepthMultiplied  // depthwise with several outputs a channel
+  kDepthMultiplied  // depthwise, with several outputs for each channel
 };
-// Of two operands a and b, or of one and the tables of factors and addends.
+// An element-wise function of two operands a and b, or of one operand. The functions with "Table"
+// take their factors and addends from tables with a value for each channel.
 enum class Function : uint8_t {
   kNone,
   kAddTable,
@@ -72,11 +79,11 @@ enum class Function : uint8_t {
 };
 enum class Activation : uint8_t {
   kNone,
-  kSigmoid,  // hard-swish is looked up as this one
+  kSigmoid,  // also hard-swish, with another lookup table
   kTanh,
   kExp,
-  kClamp,
-  kClampToo,
+  kClamp,     // for the layer ReLU1
+  kClampToo,  // for all other clamps; does the same
   kReLU,
   kPReLU,
   kElu,
@@ -90,11 +97,11 @@ enum class PoolFunction : uint8_t {
   kLargest,
   kSmallest,
   kBilinear,
-  kNearestAligned,  // with aligned corners
-  kNearest,
-  kReciprocalSum = 10,
+  kNearestAligned,      // takes the nearest pixel, for resizes with aligned corners
+  kNearest,             // takes the pixel before the position, for all others
+  kReciprocalSum = 10,  // 1 / sum
   kReciprocalMean,
-  kRootSum,
+  kRootSum,  // sqrt(sum)
   kRootMean,
   kReciprocalRootSum,
   kReciprocalRootMean
@@ -111,7 +118,6 @@ struct CommandRecord {
 
   std::array<uint32_t, kWords> words = {};
 
-  // Sign-extended where the field is signed.
   int64_t Get(Field field) const {
     const FieldInfo& info = InfoOf(field);
     const uint32_t shift = 32 - info.width;
@@ -119,7 +125,7 @@ struct CommandRecord {
     return info.isSigned ? int64_t{static_cast<int32_t>(bits) >> shift} : int64_t{bits >> shift};
   }
 
-  // False, and nothing changes, for a value that the field can't hold.
+  // Returns false and changes nothing if the field can't hold the value.
   [[nodiscard]] bool Set(Field field, int64_t value) {
     const FieldInfo& info = InfoOf(field);
     const int64_t low = info.isSigned ? -(int64_t{1} << (info.width - 1)) : 0;
@@ -128,7 +134,8 @@ struct CommandRecord {
     return true;
   }
 
-  // For numbers that are meant to lose their upper bits, as zero points do.
+  // Sets the field to the lowest bits of the value. Zero points are stored like that, for example:
+  // the field has no sign, but they can be negative.
   void SetLowBits(Field field, uint32_t value) {
     const FieldInfo& info = InfoOf(field);
     const uint32_t mask = ~0u >> (32 - info.width) << info.bit;
@@ -136,7 +143,7 @@ struct CommandRecord {
     word = (word & ~mask) | (value << info.bit & mask);
   }
 
-  // A line for each field that isn't 0: "inputRows 4".
+  // Returns a line for each field that isn't 0, such as "inputRows 4".
   std::string ToText() const {
     std::string text;
     for (size_t i = 0; i < std::size(kFields); ++i) {

@@ -11,30 +11,31 @@
 #include <string_view>
 #include <vector>
 
-// The program of a ZUNA 3.0 core: a stream of little-endian words of 32 bits. It is a sequence of
-// batches, a batch of packets, a packet of commands for one engine, a command of fields.
+// The program of a ZUNA 3.0 core is a stream of little-endian words of 32 bits. It consists of
+// batches. A batch has the packets for all engines that work on the same flow, a packet has
+// commands for one engine, and a command has fields. This is how to read a stream:
 //
 //   for (StreamReader reader(words); const auto packet = reader.Next();)
 //     if (packet->engine == Engine::POOL) Pool(packet->Get(POOL_CFG::func));
 //
-// Encoders build streams with proprietary/backends/zuna/v3/command/.
+// The compiler writes streams with proprietary/backends/zuna/v3/command/.
 
 namespace quiren::zuna3 {
 
 enum class Engine : uint8_t {
-  CFG,
-  CFLD,
-  CBLD,
-  SBLD,
-  CONV,
-  EWE,
-  POOL,
-  TNPS,
-  HSFL,
-  STE,
+  CFG,   // no engine: describes the whole batch
+  CFLD,  // loads tables of constants
+  CBLD,  // loads inputs and filters into the convolution buffer
+  SBLD,  // loads tensors into the share buffer, through which engines pass on their results
+  CONV,  // convolution
+  EWE,   // element-wise operations and activations
+  POOL,  // pools and resizes
+  TNPS,  // transposer
+  HSFL,  // shuffler: keeps parts of a tile for later tiles
+  STE,   // stores results in memory
   ADEC,
   AENC,
-  CTRL = 15
+  CTRL = 15  // no engine: runs between the batches
 };
 inline constexpr std::string_view kEngineNames[] = {"CFG",  "CFLD", "CBLD", "SBLD", "CONV", "EWE",
                                                     "POOL", "TNPS", "HSFL", "STE",  "ADEC", "AENC",
@@ -45,7 +46,7 @@ enum class CommandId : uint8_t {
 #include "quiren/proprietary/zuna3/Commands.def"
 };
 
-// CONV_CFG::dde_func and all others.
+// Each command is a struct with an enumeration of its fields, such as CONV_CFG::dde_func.
 // clang-format off
 #define COMMAND(name, engine, opcode, words) struct name { enum Field : uint8_t {
 #define FIELD(name, word, bit, width) name,
@@ -53,40 +54,47 @@ enum class CommandId : uint8_t {
 #include "quiren/proprietary/zuna3/Commands.def"
 // clang-format on
 
+// CommandOf(CONV_CFG::dde_func) is CommandId::CONV_CFG.
 #define COMMAND(name, engine, opcode, words) \
   constexpr CommandId CommandOf(name::Field) { return CommandId::name; }
 #include "quiren/proprietary/zuna3/Commands.def"
 
-// How an address gets into its field: the attributes of a dla::Binding.
+// How an address is written into its field when it becomes known. The values are those of
+// dla::BindingAttrs.
 enum class AddressKind : uint64_t {
   kNone,
-  kUnits = 0x2000'2000'0412,      // of 16 bytes
-  kWideUnits = 0x2000'2000'0712,  // of 128 bytes
-  kWhole = 0x2000'2000'0012,      // the address itself
-  kRegister = 0x0800'0800'0010,   // its low byte
-  kRegisterUnits = 0x0800'0800'0410,
-  kWait = 0x0800'0800'0020,   // the number of a signal that is waited for
-  kSignal = 0x0800'0800'0030  // or given
+  kUnits = 0x2000'2000'0412,          // in units of 16 bytes
+  kWideUnits = 0x2000'2000'0712,      // in units of 128 bytes
+  kWhole = 0x2000'2000'0012,          // in bytes
+  kRegister = 0x0800'0800'0010,       // only the low byte
+  kRegisterUnits = 0x0800'0800'0410,  // only the low byte, in units of 16 bytes
+  kWait = 0x0800'0800'0020,   // no address: the number of a signal that the command waits for
+  kSignal = 0x0800'0800'0030  // no address: the number of a signal that the command gives
 };
 
-enum class FieldKind : uint8_t { kUnsigned, kSigned, kLowBits };
+enum class FieldKind : uint8_t {
+  kUnsigned,
+  kSigned,  // in two's complement
+  kLowBits  // holds the low bits of a value that may need more
+};
 
 struct FieldInfo {
   std::string_view name;
-  uint8_t word;
-  uint8_t bit;  // the lowest
-  uint8_t width;
+  uint8_t word;   // position in the command
+  uint8_t bit;    // the field's lowest bit in that word
+  uint8_t width;  // in bits
   FieldKind kind;
   AddressKind address;
 
-  // The field of a command that begins at `words`.
+  // Returns the value of the field in the command that begins at `words`.
   constexpr int64_t Read(const uint32_t* words) const {
     const uint32_t shift = 32 - width;
     const uint32_t bits = words[word] >> bit << shift;
     return kind == FieldKind::kSigned ? int64_t{static_cast<int32_t>(bits) >> shift}
                                       : int64_t{bits >> shift};
   }
-  // Writes the low bits of the value. False when that changes the value, and its kind doesn't.
+  // Writes the low bits of the value. Returns false if the field can't hold the value, unless its
+  // kind is kLowBits.
   constexpr bool Write(uint32_t* words, int64_t value) const {
     const uint32_t mask = ~0u >> (32 - width) << bit;
     words[word] = (words[word] & ~mask) | (static_cast<uint32_t>(value) << bit & mask);
@@ -111,8 +119,8 @@ struct CommandInfo {
   std::string_view name;
   Engine engine;
   uint8_t opcode;
-  uint8_t words;
-  std::span<const FieldInfo> fields;  // from the lowest bit up; they leave no gap
+  uint8_t words;                      // the command's length
+  std::span<const FieldInfo> fields;  // from the lowest bit up, without gaps
 };
 
 inline constexpr auto kCommands = [] {
@@ -121,6 +129,8 @@ inline constexpr auto kCommands = [] {
   CommandInfo{CommandId::name, #name, Engine::engine, opcode, words, {}},
 #include "quiren/proprietary/zuna3/Commands.def"
   };
+  // Give each command its part of kFields. All this runs at compile time, where `throw` is an
+  // error.
   const FieldInfo* field = kFields;
   for (CommandInfo& command : commands) {
     const FieldInfo* const first = field;
@@ -142,24 +152,24 @@ constexpr const FieldInfo& InfoOf(Field field) {
 
 // --- What numbers in fields mean ---
 
-inline constexpr uint32_t kMajorVersion = 18;
-inline constexpr uint32_t kNoSignal = 255;
+inline constexpr uint32_t kMajorVersion = 18;  // of the commands, in CFG_VER
+inline constexpr uint32_t kNoSignal = 255;     // in fields for the number of a signal
 
 enum class DataFormat : uint8_t {
   kSymmetric8,
   k16,
   kAsymmetric8,
   kHalf,
-  kHalfToo = 5,
-  k16With8BitFilter  // of dde_it_mode alone
+  kHalfToo = 5,      // same as kHalf
+  k16With8BitFilter  // only in fields named dde_it_mode or it_mode
 };
 enum class ConvolutionFunction : uint8_t {
   kPlain = 1,
   kDepthwise,
   kFullyConnected,
-  kDepthMultiplied = 6  // depthwise with several outputs a channel
+  kDepthMultiplied = 6  // depthwise, with several outputs for each channel
 };
-// Of two tensors a and b.
+// Functions of two tensors a and b, or of one.
 enum class ElementWiseFunction : uint8_t {
   kNone,
   kAbs = 4,
@@ -172,10 +182,16 @@ enum class ElementWiseFunction : uint8_t {
   kNegate,
   kSquare
 };
-enum class Broadcast : uint8_t { kNone, kPixel, kTable, kChannel };  // of the second tensor
+// Which part of the second tensor is used for the whole first tensor.
+enum class Broadcast : uint8_t {
+  kNone,
+  kPixel,   // it has one pixel
+  kTable,   // it is a table with a value for each channel, loaded by CFLD_BN
+  kChannel  // it has one channel
+};
 enum class ActivationFunction : uint8_t {
   kNone,
-  kSigmoid,  // hard-swish is looked up as this one
+  kSigmoid,  // also hard-swish, with another lookup table
   kTanh,
   kExp,
   kClamp,
@@ -193,36 +209,41 @@ enum class PoolFunction : uint8_t {
   kLargest,
   kSmallest,
   kBilinear,
-  kNearest,
-  kNearestBefore,
-  kReciprocalSum = 10,
-  kReciprocalRootMean = 15
+  kNearest,                 // takes the nearest pixel
+  kNearestBefore,           // takes the pixel before the position
+  kReciprocalSum = 10,      // 1 / sum
+  kReciprocalRootMean = 15  // 1 / sqrt(mean)
 };
 
 // --- Headers of packets ---
 
+// The first word of a packet. From the lowest bit up it has 7 bits for the number of words, 5 for
+// the engine, 12 for the position, and 8 for a mark by which headers are recognised.
 struct PacketHeader {
   static constexpr uint32_t kMaxWords = 127, kMaxPackets = 4096;
+  static constexpr uint32_t kMark = 0xA5;
 
-  uint32_t words = 0;  // that follow
+  uint32_t words = 0;  // the packet's length without the header
   Engine engine = Engine::CFG;
-  uint32_t position = 0;  // in the batch
+  uint32_t position = 0;  // in the batch, counted from 0
 
   constexpr uint32_t Encode() const {
-    return 0xA5u << 24 | position << 12 | static_cast<uint32_t>(engine) << 7 | words;
+    return kMark << 24 | position << 12 | static_cast<uint32_t>(engine) << 7 | words;
   }
+  // Returns std::nullopt if the word isn't a header.
   static constexpr std::optional<PacketHeader> Decode(uint32_t word) {
     const uint32_t engine = word >> 7 & 31;
-    if (word >> 24 != 0xA5 || engine >= std::size(kEngineNames) || kEngineNames[engine].empty()) {
+    if (word >> 24 != kMark || engine >= std::size(kEngineNames) || kEngineNames[engine].empty()) {
       return std::nullopt;
     }
-    return PacketHeader{word & 127, static_cast<Engine>(engine), word >> 12 & 4095};
+    return PacketHeader{word & kMaxWords, static_cast<Engine>(engine),
+                        word >> 12 & (kMaxPackets - 1)};
   }
 };
 
 // --- Reading ---
 
-// A command in a stream, which must outlive it.
+// A command in a stream. The stream must live longer than it.
 struct Command {
   const CommandInfo* info;
   const uint32_t* words;
@@ -234,16 +255,17 @@ struct Command {
 };
 
 struct Packet {
-  uint32_t batch;     // its position in the stream, from 0
-  uint32_t position;  // in the batch
+  uint32_t batch;     // position of the packet's batch in the stream, counted from 0
+  uint32_t position;  // of the packet in the batch, counted from 0
   Engine engine;
   std::vector<Command> commands;
 
+  // Returns the first command with this id, or nullptr.
   const Command* Find(CommandId id) const {
     const auto found = std::ranges::find(commands, id, [](const Command& c) { return c.info->id; });
     return found == commands.end() ? nullptr : &*found;
   }
-  // Of the first such command; 0 without one.
+  // Returns a field of the first command that has it, or 0 if there is no such command.
   template <typename Field>
   int64_t Get(Field field) const {
     const Command* const command = Find(CommandOf(field));
@@ -251,18 +273,19 @@ struct Packet {
   }
 };
 
-// Goes through a stream packet by packet. The words may go on behind its end, which the last batch
-// tells.
+// Reads a stream packet by packet. A field of the last batch marks the end of the stream, so other
+// words may follow.
 class StreamReader {
  public:
   explicit StreamReader(std::span<const uint32_t> words) : words_(words) {}
 
-  // None behind the last packet, and where the stream is broken: then there is an error.
+  // Returns the next packet, or std::nullopt after the last one. Also returns std::nullopt where
+  // the stream is invalid. Error() isn't empty then.
   std::optional<Packet> Next() {
     if (!error_.empty()) return std::nullopt;
     auto header = HeaderAt(at_);
     if (!header || header->position != position_) {
-      // The batch is over.
+      // The batch is over. The next one begins at a multiple of 16 bytes, after words that are 0.
       if (isLast_) return std::nullopt;
       while (at_ < words_.size() && words_[at_] == 0) ++at_;
       if (at_ == words_.size()) return std::nullopt;
@@ -288,6 +311,7 @@ class StreamReader {
     if (header.words >= words_.size() - at_) return Fail("the packet is longer than the stream");
     const size_t end = ++at_ + header.words;
     while (at_ < end) {
+      // The opcode is the lowest field of each command.
       const uint32_t opcode = words_[at_] & (header.engine == Engine::CTRL ? 255 : 15);
       const auto info = std::ranges::find_if(kCommands, [&](const CommandInfo& command) {
         return command.engine == header.engine && command.opcode == opcode;
@@ -310,15 +334,15 @@ class StreamReader {
   }
 
   std::span<const uint32_t> words_;
-  size_t at_ = 0;
-  uint32_t batches_ = 0;
-  uint32_t position_ = ~0u;  // of the next packet in this batch
-  bool isLast_ = false;      // this batch is
+  size_t at_ = 0;            // the next word
+  uint32_t batches_ = 0;     // how many batches have begun
+  uint32_t position_ = ~0u;  // the position of the next packet in this batch
+  bool isLast_ = false;      // whether this batch is the last one
   std::string error_;
 };
 
-// Packet by packet, command by command, the fields that aren't 0, large numbers as hexadecimal
-// ones:
+// Returns a text that lists the packets of a stream, their commands, and the fields that aren't 0.
+// Numbers from 0x10000 on are hexadecimal:
 //   batch 0
 //   CFG
 //     CFG_FLOW: act_n 1, act_h 4
