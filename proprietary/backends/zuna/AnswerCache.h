@@ -5,11 +5,12 @@
 
 namespace quiren::zuna {
 
-// Remembers the latest answers to expensive questions. Two threads may look for the same one at
-// once: both find the same.
+// Remembers the latest answers to expensive questions, for several threads. Two threads that ask
+// the same new question at once both compute its answer.
 template <typename Question, typename Answer, typename Hash = std::hash<Question>>
 class AnswerCache {
  public:
+  // Returns the answer to `question`. Calls find() to compute the answer if it isn't known.
   template <typename F>
   Answer Get(const Question& question, F&& find) {
     {
@@ -20,6 +21,7 @@ class AnswerCache {
       }
     }
     Answer answer = find();
+    // When the newer half of the cache is full, the older half is dropped.
     const std::lock_guard lock(mutex_);
     if (recent_.size() >= kCapacity / 2) {
       old_ = std::move(recent_);

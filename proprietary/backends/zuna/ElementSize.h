@@ -4,11 +4,12 @@
 
 #include "qir/DataType.h"
 
-// How the engines see elements.
+// How the accelerator's engines store and name element types.
 
 namespace quiren::zuna {
 
-// Bytes that an element takes on the accelerator, which keeps floats as halves.
+// Returns how many bytes an element takes on the accelerator, which stores 32-bit floats in half
+// precision.
 inline uint32_t GetElementByteSize(qir::DataType type) {
   return type == qir::DataType::Float32 ? 2 : qir::GetDataTypeSize(type);
 }
@@ -17,7 +18,8 @@ inline bool Is8Bit(qir::DataType type) {
   return BaseType(type) == qir::DataType::Int8 || BaseType(type) == qir::DataType::UInt8;
 }
 
-// The numbers stand in commands.
+// The kinds of elements that commands distinguish. The values are those of a command's field.
+// Elements of type DLFloat16 are kDLHalf.
 enum class DataClass : uint8_t {
   kSymmetric8Bit = 0,
   k16Bit = 1,
@@ -26,7 +28,7 @@ enum class DataClass : uint8_t {
   kDLHalf = 5
 };
 
-// Nothing for types that no command takes.
+// Returns std::nullopt for types that no command takes.
 inline std::optional<DataClass> GetDataClass(qir::DataType type) {
   using qir::DataType;
   switch (BaseType(type)) {

@@ -5,26 +5,38 @@ namespace quiren::zuna {
 using qir::Dimensions;
 using qir::Shape;
 
+namespace {
+
+// Operands of convolutions and fully connected layers.
+enum Operand : uint32_t { kInput, kFilter, kBias };
+
+}  // namespace
+
 bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit) {
   constexpr NNSize kOne{1, 1};
-  const Shape& input = layer.GetInput(0)->shape;
+  const Shape& input = layer.GetInput(kInput)->shape;
   if (layer.HasDynamicWeight() || layer.dilationRate != kOne || layer.stride != kOne ||
       layer.padding.IsNonZero() || input.type != layer.GetOutput()->shape.type) {
     return false;
   }
-  const auto picture = TryNormalizeTo4D(input), window = TryNormalizeTo4D(layer.GetInput(1)->shape);
-  if (!picture || !window || picture->IsDynamic()) return false;
-  const uint32_t channels = (*picture)[Dimensions::C];
-  const auto count = window->GetNumElements64();
-  const uint64_t products = count ? *count / (*window)[Dimensions::N] : limit;
-  return (*picture)[Dimensions::H] == (*window)[Dimensions::H] &&
-         (*picture)[Dimensions::W] == (*window)[Dimensions::W] && products < limit &&
-         picture->GetNumElements64() == products && (channels == products || channels % 16 == 0);
+  const auto image = TryNormalizeTo4D(input),
+             filter = TryNormalizeTo4D(layer.GetInput(kFilter)->shape);
+  if (!image || !filter || image->IsDynamic()) return false;
+
+  const uint32_t channels = (*image)[Dimensions::C];
+  const auto numWeights = filter->GetNumElements64();
+  const uint64_t products = numWeights ? *numWeights / (*filter)[Dimensions::N] : limit;
+  // The fully connected layer reads the whole feature map as the channels of one pixel. Several
+  // pixels must therefore lie side by side in memory, which they only do with a multiple of 16
+  // channels.
+  return (*image)[Dimensions::H] == (*filter)[Dimensions::H] &&
+         (*image)[Dimensions::W] == (*filter)[Dimensions::W] && products < limit &&
+         image->GetNumElements64() == products && (channels == products || channels % 16 == 0);
 }
 
 qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
     qir::Context& context, const qir::Conv2DBase& layer) {
-  const auto& filter = static_cast<const qir::Constant&>(*layer.GetInput(1));
+  const auto& filter = static_cast<const qir::Constant&>(*layer.GetInput(kFilter));
   const Shape& output = layer.GetOutput()->shape;
   const uint32_t outputs = filter.shape[Dimensions::N];
   Shape weights = filter.shape;
@@ -32,7 +44,8 @@ qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
   Shape result = output;
   result.SetDimensions({1, 1, output[Dimensions::N], output[Dimensions::C]});
   return context.CreateLayer<qir::FullyConnectedLayer>(
-      result, {layer.GetInput(0), context.CreateConstant(weights, filter.data), layer.GetInput(2)});
+      result, {layer.GetInput(kInput), context.CreateConstant(weights, filter.data),
+               layer.GetInput(kBias)});
 }
 
 void ConnectConvolutions(qir::Graph& graph,
@@ -42,10 +55,11 @@ void ConnectConvolutions(qir::Graph& graph,
     qir::Layer& layer = *position++;
     const auto* convolution = layer.As<qir::Conv2DLayer>();
     if (!convolution || !isCandidate(*convolution)) continue;
-    auto connected = CreateEquivalentFullyConnected(graph.GetContext(), *convolution);
-    if (!canRun(*connected)) continue;
-    connected->origin = layer.origin;
-    qir::Tensor* result = graph.InsertBefore(PositionOf(&layer), std::move(connected))->GetOutput();
+    auto fullyConnected = CreateEquivalentFullyConnected(graph.GetContext(), *convolution);
+    if (!canRun(*fullyConnected)) continue;
+    fullyConnected->origin = layer.origin;
+    qir::Tensor* result =
+        graph.InsertBefore(PositionOf(&layer), std::move(fullyConnected))->GetOutput();
     layer.GetOutput()->ReplaceAllUsesWith(result);
     graph.Erase(&layer);
   }
@@ -53,10 +67,12 @@ void ConnectConvolutions(qir::Graph& graph,
 
 Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer) {
   const Dimensions& output = layer.GetOutput()->shape;
-  Shape result = layer.GetInput(0)->shape;
-  const bool isBatchOpen = !result.empty() && result[0] == qir::kDynamic;
-  result.SetDimensions({isBatchOpen ? qir::kDynamic : output[output.GetRank() - 2], 1, 1,
-                        layer.GetInput(1)->shape[1]});
+  Shape result = layer.GetInput(kInput)->shape;
+  const bool isBatchDynamic = !result.empty() && result[0] == qir::kDynamic;
+  // The batch is the last but one extent of the result. The weights have the extents (outputs,
+  // inputs).
+  result.SetDimensions({isBatchDynamic ? qir::kDynamic : output[output.GetRank() - 2], 1, 1,
+                        layer.GetInput(kFilter)->shape[1]});
   return result;
 }
 

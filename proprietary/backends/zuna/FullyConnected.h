@@ -2,26 +2,29 @@
 
 #include "qir/Graph.h"
 
-// Convolutions whose window covers the whole picture, and the fully connected layers that they are.
+// A convolution whose window covers the whole feature map computes one pixel, and is the same as a
+// fully connected layer.
 
 namespace quiren::zuna {
 
-// Whether the layer is one, with weights known now, and sums up less than `limit` products for each
-// output: 1,048,575 on ZUNA 1.5 to 2.1.
+// Returns whether the layer is such a convolution, has constant weights, and adds up fewer than
+// `limit` products for each output. Input and result must have the same element type, and the
+// pixels of the input must lie in memory without gaps.
 bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit);
 
-// The same numbers from a fully connected layer, in no list yet. It shares the filter's data, which
-// must be a constant.
+// Returns a new fully connected layer with the same results. It isn't in a graph yet. Its weights
+// share the data of the convolution's filter, which must be a constant.
 qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
     qir::Context& context, const qir::Conv2DBase& layer);
 
-// Puts such layers in the place of all convolutions that `isCandidate` picks, where `canRun` says
-// yes to them.
+// Replaces each convolution that satisfies `isCandidate` by its fully connected layer, if that
+// satisfies `canRun`.
 void ConnectConvolutions(qir::Graph& graph,
                          llvm::function_ref<bool(const qir::Conv2DLayer&)> isCandidate,
                          llvm::function_ref<bool(qir::FullyConnectedLayer&)> canRun);
 
-// The input as one pixel for each of the batch, however it is shaped.
+// Returns the type of the layer's input with the extents (batch, 1, 1, inputs), whatever extents
+// the input has itself.
 qir::Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer);
 
 }  // namespace quiren::zuna

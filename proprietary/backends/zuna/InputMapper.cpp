@@ -5,11 +5,11 @@
 namespace quiren::zuna {
 namespace {
 
-// How many operands are data; they come first.
+// Returns how many operands hold data. They come before all other operands.
 uint32_t CountInputs(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: twenty kinds
   if (layer.Is<FullyConnectedLayer>()) return layer.HasDynamicWeight() ? 2 : 1;
-  if (layer.Is<SpaceToBatchLayer>()) return 2;
+  if (layer.Is<SpaceToBatchLayer>()) return 2;  // the block sizes, too
   if (layer.Is<BboxTransformLayer, BoxNmsLimitLayer, ConcatLayer, CustomBase, FillLayer,
                GatherLayer, GenerateProposalsLayer, HeatmapMaxKeyLayer, LSTMLayer, PackLayer,
                PowLayer, QLSTMLayer, QLSTMV2Layer, RoiAlignLayer, SelectLayer, StoreLayer,

@@ -4,8 +4,9 @@
 
 namespace quiren::zuna::InputMapper {
 
-// The operands of a layer that are data, as opposed to filters, axes and other parameters. Of a
-// composite those of its first member.
+// Returns the operands of a layer that hold data, as opposed to filters, axes and other parameters.
+// For a composite, returns those of its first member. A few parameters count as data, too, such as
+// weights of a fully connected layer that the network computes.
 llvm::SmallVector<qir::Tensor*, 4> GetInputs(const qir::Layer& layer);
 
 }  // namespace quiren::zuna::InputMapper

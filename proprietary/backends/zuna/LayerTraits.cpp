@@ -44,7 +44,9 @@ llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const LayerTraits& trai
       sizes.innerInput + sizes.innerWeight >= sizes.outerInput + sizes.outerWeight;
   llvm::SmallVector<uint8_t, 4> order;
   for (uint8_t i = 0; i < 4; ++i) {
-    const uint8_t walk = prefersOuter ? i : i ^ 2;
+    const uint8_t walk = prefersOuter ? i : i ^ 2;  // 0, 1, 2, 3 or 2, 3, 0, 1
+    // Global pools only take order 1, other pools and resizes 1 and 3: down the tiles of a column
+    // first, then on to the next column.
     const bool isPossible = traits.isGlobalOnlyPool            ? walk == 1
                             : traits.isPool || traits.isResize ? walk % 2 == 1
                                                                : true;

@@ -12,6 +12,7 @@ namespace {
 using qir::DataType;
 using qir::Dimensions;
 
+// Returns whether no value satisfies `isZero`, and warns if one does.
 template <typename T>
 bool CheckNoZero(llvm::ArrayRef<T> values, llvm::function_ref<bool(T)> isZero) {
   if (llvm::none_of(values, isZero)) return true;
@@ -19,12 +20,15 @@ bool CheckNoZero(llvm::ArrayRef<T> values, llvm::function_ref<bool(T)> isZero) {
   return false;
 }
 
+// Returns whether the reciprocal of each element, quantised like `divisor` itself, lies in the
+// range of T.
 template <typename T>
 bool CheckReciprocals(const qir::Constant& divisor) {
   const double scale = divisor.shape.GetScale();
   const int32_t zeroPoint = divisor.shape.GetZeroPoint();
   const auto hasReciprocal = [&](T value) {
-    const double quantized = std::round(1 / ((value - zeroPoint) * scale) / scale) + zeroPoint;
+    const double reciprocal = 1 / ((value - zeroPoint) * scale);
+    const double quantized = std::round(reciprocal / scale) + zeroPoint;
     return quantized >= std::numeric_limits<T>::min() && quantized <= std::numeric_limits<T>::max();
   };
   const auto values = divisor.GetValues<T>();
@@ -39,19 +43,21 @@ bool CheckReciprocals(const qir::Constant& divisor) {
 }  // namespace
 
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
-  constexpr uint64_t kLargest = 65535;
+  constexpr uint64_t kMaxExtent = 65535;
   const auto input = TryNormalizeTo4D(layer.GetInput(0)->shape);
   const auto output = TryNormalizeTo4D(layer.GetOutput()->shape);
   if (!input || !output) return false;
-  const auto isTooLarge = [](uint32_t extent) { return extent > kLargest; };
+  const auto isTooLarge = [](uint32_t extent) { return extent > kMaxExtent; };
   if (llvm::any_of(*input, isTooLarge) || llvm::any_of(*output, isTooLarge)) {
-    LogWarning("One of dimension exceeds {}", kLargest);
+    LogWarning("One of dimension exceeds {}", kMaxExtent);
     return false;
   }
-  const uint64_t batch = (*input)[Dimensions::N], newBatch = (*output)[Dimensions::N];
-  return (batch == newBatch && batch <= batchLimit) ||
-         (batch * (*input)[Dimensions::H] <= kLargest &&
-          newBatch * (*output)[Dimensions::H] <= kLargest);
+
+  const uint64_t inputBatch = (*input)[Dimensions::N], outputBatch = (*output)[Dimensions::N];
+  if (inputBatch == outputBatch && inputBatch <= batchLimit) return true;
+  // Otherwise the command regroups the rows of the whole batch. Their number must fit into 16 bits.
+  return inputBatch * (*input)[Dimensions::H] <= kMaxExtent &&
+         outputBatch * (*output)[Dimensions::H] <= kMaxExtent;
 }
 
 bool IsDivisorSupported(const qir::ElementWiseBase& layer) {
@@ -62,9 +68,9 @@ bool IsDivisorSupported(const qir::ElementWiseBase& layer) {
       return CheckNoZero<float>(divisor->GetValues<float>(),
                                 [](float value) { return value == 0; });
     case DataType::Float16:
-      // As good as 0 is what has an infinite reciprocal.
-      return CheckNoZero<uint16_t>(divisor->GetValues<uint16_t>(), [](uint16_t half) {
-        return std::isinf(static_cast<float>(Float16(1 / Float16::ToFloat(half))));
+      // The smallest numbers count as 0, too: their reciprocals are infinite in half precision.
+      return CheckNoZero<uint16_t>(divisor->GetValues<uint16_t>(), [](uint16_t bits) {
+        return std::isinf(static_cast<float>(Float16(1 / Float16::ToFloat(bits))));
       });
     case DataType::Int8Symmetric:
     case DataType::Int8Asymmetric:

@@ -2,16 +2,18 @@
 
 #include "qir/Layers.h"
 
-// Layers that the accelerator has commands for, but whose extents or values may be beyond them.
+// Limits on the extents of reshapes and on the values of divisors.
 
 namespace quiren::zuna {
 
-// No extent may need more than 16 bits, nor may batch and rows together unless the batch stays as
-// it is and isn't above `batchLimit`.
+// Returns whether a command can hold the extents of a reshape: each of them must fit into 16 bits.
+// So must batch * height of the input and of the output, unless the batch stays the same and is at
+// most `batchLimit`.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit);
 
-// A division is done by multiplying with reciprocals. Those of a constant must exist, and lie in
-// the range of its type.
+// Returns whether the accelerator can divide by the second operand. It multiplies by reciprocals
+// instead. If the divisor is a constant, each of its elements must have a reciprocal, which the
+// constant's own type must be able to hold. Divisors that are computed aren't checked.
 bool IsDivisorSupported(const qir::ElementWiseBase& layer);
 
 }  // namespace quiren::zuna

@@ -18,7 +18,7 @@ bool CheckIntRequant(TargetId::Kind target, const qir::Shape& input, const qir::
   const float outputScale = output.GetScale();
   const int32_t zeroPoint = output.GetZeroPoint();
   if (IsFloat(input.type)) {
-    // One exponent has to do for all channels.
+    // A command has one exponent for all channels, so they must share one scale.
     const float filterScale = filter.IsQuantized() ? filter.GetScale() : 1;
     return !filter.IsPerChannelQuantized() &&
            FloatRequantMultiplier(output.type, zeroPoint, 1, filterScale, outputScale).IsValid();
@@ -59,7 +59,7 @@ bool AreConvShiftsInRange(TargetId::Kind target, float inputScale,
 
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve) {
-  constexpr uint32_t kRegister = 32, kLargest = 40;
+  constexpr uint32_t kUsualBits = 32, kMaxBits = 40;  // of the accumulator
   AccumulatorBits result;
   if (input.type != qir::DataType::Int16Symmetric || filter.type != qir::DataType::Int16Symmetric) {
     return result;
@@ -67,17 +67,17 @@ AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::
   const auto [lowest, highest] = qir::GetRange(output);
   const double largest = std::max(-lowest, highest);
   for (float filterScale : filter.quant.GetScales()) {
-    // With one for the sign.
-    uint32_t bits =
-        SaturatingCast<uint32_t>(std::log2(largest / (input.GetScale() * filterScale)) + 2);
-    if (bits == kRegister) {
+    const double largestSum = largest / (input.GetScale() * filterScale);
+    // A number from 2^n on has n + 1 bits, and the sign takes another one.
+    uint32_t bits = SaturatingCast<uint32_t>(std::log2(largestSum) + 2);
+    if (bits == kUsualBits) {
       ++bits;
-    } else if (bits < kRegister && reserve != 0) {
+    } else if (bits < kUsualBits && reserve != 0) {
       bits += reserve;
     }
-    result.overflows |= bits > kLargest;
-    const uint32_t needed = std::clamp(bits, kRegister, kLargest) - kRegister;
-    result.extraBits = std::max(result.extraBits, needed);
+    result.overflows |= bits > kMaxBits;
+    const uint32_t extraBits = std::clamp(bits, kUsualBits, kMaxBits) - kUsualBits;
+    result.extraBits = std::max(result.extraBits, extraBits);
   }
   return result;
 }

@@ -8,13 +8,13 @@ namespace {
 using qir::Dimensions;
 using Limits = std::pair<uint32_t, uint32_t>;
 
-constexpr Limits kWindowLimits{1, 8};
+constexpr Limits kWindowLimits{1, 8};  // height and width of a window that moves
 
 bool IsWithin(uint64_t value, Limits limits) {
   return value >= limits.first && value <= limits.second;
 }
 
-// Along one axis.
+// Checks the window and the stride along one axis. No stride may skip pixels.
 bool CanMoveWindow(uint32_t window, uint32_t stride, Limits limits) {
   return IsWithin(window, limits) && IsWithin(stride, {1, window});
 }

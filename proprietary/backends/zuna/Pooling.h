@@ -7,41 +7,48 @@
 
 namespace quiren::zuna {
 
-// The smallest and the largest window that the pooling engine takes for a layer: the number of its
-// elements when it covers the whole picture (`global`), else its height and width.
+// The pooling engine has two modes. It can move a window over the feature map, or compute a single
+// pixel from the whole feature map, which is called global pooling.
+
+// Returns the smallest and the largest window that the engine takes for a layer. If `global`, they
+// limit the number of elements in the window, else its height and its width.
 using PoolingLimits =
     std::function<std::pair<uint32_t, uint32_t>(bool global, const qir::Layer& layer)>;
 
 namespace V1_X {
-// Those of ZUNA 1.5 to 2.1.
+// The limits of ZUNA 1.5 to 2.1.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 }  // namespace V1_X
 
-// Whether the layer makes one pixel of the whole picture, and the engine can.
+// Returns whether the layer is a global pooling that the engine can run.
 bool IsSupportedGlobalPool2D(const qir::Pool2DBase& layer, const PoolingLimits& getLimits);
 bool IsSupportedGlobalPool3D(const qir::Pool3DBase& layer, const PoolingLimits& getLimits);
 
-// Whether the engine can move the layer's window over the picture.
+// Returns whether the engine can move the layer's window over the feature map.
 bool IsSupportedPool2DWindow(const qir::Pool2DBase& layer, const PoolingLimits& getLimits);
 bool IsSupportedPool3DWindow(const qir::Pool3DBase& layer, const PoolingLimits& getLimits);
 
-// The first, but not the second: the engine must run in its global mode.
+// Returns whether the engine can run the layer as a global pooling, but not with a moving window.
 bool IsGlobalOnlyPooling(const qir::Pool2DBase& layer, const PoolingLimits& getLimits);
 
-// Poolings of this backend's own, which always cover the whole picture.
+// Returns whether the layer is a pooling that only this backend has ("Recip2DSum" and
+// "RecipSqrtOf2DMean"). Such a layer always covers the whole feature map.
 bool IsCustomPoolingLayer(const qir::BackendCustomLayer& layer);
 
-// One of these, or a pool that IsSupportedGlobalPool2D takes.
+// Returns whether the layer is such a custom pooling, or a pool that IsSupportedGlobalPool2D
+// accepts.
 bool IsGlobalPooling(const qir::Layer& layer, const PoolingLimits& getLimits);
 
-// What such a layer would have as parameters. For any other they end the process.
+// Custom poolings store no window, stride or padding. These functions return what they would be,
+// and end the process for any other layer.
 namespace CustomPooling {
 NNSize GetFilterShape(const qir::BackendCustomLayer& layer);
 NNSize GetStride(const qir::BackendCustomLayer& layer);
 NNPadding GetPadding(const qir::BackendCustomLayer& layer);
 }  // namespace CustomPooling
 
-// The engine must run it in its global mode.
+// Returns whether the engine can't move a window as large as the layer's feature map, so that it
+// must run the layer as a global pooling.
 bool IsCustomPoolingWindowUnsupported(const qir::BackendCustomLayer& layer);
 
 }  // namespace quiren::zuna

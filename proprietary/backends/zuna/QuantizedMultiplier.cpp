@@ -5,19 +5,23 @@
 
 namespace quiren::zuna {
 
+// The multiplier of 0.5, whose shift is 31.
 constexpr int32_t kHalf = 1 << 30;
 
 QuantizedMultiplier QuantizedMultiplier::FitShift(int32_t hiddenShift) const {
   if (multiplier == 0 || shift < hiddenShift) return {multiplier, 0};
-  const int32_t most = hiddenShift + 31;
-  return {multiplier >> std::clamp(shift - most, 0, 31), std::min(shift, most) - hiddenShift};
+  const int32_t maxShift = hiddenShift + 31;  // the command's five bits hold up to 31
+  return {multiplier >> std::clamp(shift - maxShift, 0, 31),
+          std::min(shift, maxShift) - hiddenShift};
 }
 
 QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift) {
   if (factor == 0 || !std::isfinite(factor)) return {};
+
+  // factor = mantissa * 2^exponent, with a mantissa from 0.5 to 1, of which 31 bits are kept.
   int exponent;
   int64_t multiplier = std::llround(std::ldexp(std::frexp(factor, &exponent), 31));
-  if (std::abs(multiplier) > INT32_MAX) {
+  if (std::abs(multiplier) > INT32_MAX) {  // the mantissa was rounded up to 1
     multiplier /= 2;
     ++exponent;
   }

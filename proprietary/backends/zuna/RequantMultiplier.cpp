@@ -13,11 +13,13 @@ namespace {
 using compiler::TargetId;
 using qir::DataType;
 
-// mantissa * 2^exponent, the mantissa from 0.5 to 1 unless the exponent had to be moved.
+// The number mantissa * 2^exponent. The mantissa lies between 0.5 and 1, unless MoveExponentInto or
+// Saturate has changed it.
 struct Fraction {
   double mantissa = 0;
   int32_t exponent = 0;
 
+  // Brings the exponent into the range from `low` to `high`. The number stays the same.
   void MoveExponentInto(int32_t low, int32_t high) {
     const int32_t moved = std::clamp(exponent, low, high);
     mantissa = std::ldexp(mantissa, exponent - moved);
@@ -25,7 +27,8 @@ struct Fraction {
   }
 };
 
-// Nothing that the hardware could hold: a caller's scales may be anything.
+// Returns whether `value` can be a factor at all. A model can have any scales, even 0 or infinite
+// ones.
 bool IsFactor(double value) { return std::isfinite(value) && value >= 0; }
 
 Fraction Split(double value) {
@@ -34,16 +37,18 @@ Fraction Split(double value) {
   return result;
 }
 
-// Later generations take the nearest factor that they have.
+// Since ZUNA 2.0, shifts can be negative, for factors of 1 and more.
 bool HasWideShifts(TargetId::Kind target) { return target >= TargetId::ZUNA_2_0; }
 
+// Replaces a factor that hardware with wide shifts can't hold by the nearest one that it can.
 void Saturate(Fraction& factor) {
   if (factor.exponent < -32) factor = {0.5, -32};
   if (factor.exponent > 15) factor = {2 - std::ldexp(1, -30), 15};
 }
 
+// Returns the multiplier and the shift of a RequantMultiplier.
 std::pair<int32_t, int32_t> SplitToFixedPoint(const Fraction& factor) {
-  constexpr int64_t kOne = int64_t{1} << 31;
+  constexpr int64_t kOne = int64_t{1} << 31;  // a mantissa of 1, which has no room in 32 bits
   if (factor.mantissa == 0) return {0, 0};
   const int64_t multiplier = std::llround(std::min(std::ldexp(factor.mantissa, 31), 0x1p62));
   if (multiplier > kOne) LogInfo("Multiplier is out of range, may exist accuracy issue !");
@@ -54,9 +59,9 @@ std::pair<int32_t, int32_t> SplitToFixedPoint(const Fraction& factor) {
 }
 
 bool IsShiftValid(TargetId::Kind target, DataType output, int32_t shift) {
-  const bool isByte = BaseType(output) == DataType::Int8 || BaseType(output) == DataType::UInt8;
-  const int32_t lowest = !HasWideShifts(target) ? 0 : isByte ? -7 : -15;
-  return shift >= lowest && shift <= 31;
+  const bool is8Bit = BaseType(output) == DataType::Int8 || BaseType(output) == DataType::UInt8;
+  const int32_t minShift = !HasWideShifts(target) ? 0 : is8Bit ? -7 : -15;
+  return shift >= minShift && shift <= 31;
 }
 
 bool IsZeroPointValid(DataType output, int32_t zeroPoint) {
@@ -64,7 +69,7 @@ bool IsZeroPointValid(DataType output, int32_t zeroPoint) {
   return output != DataType::Int8Asymmetric || (zeroPoint >= -128 && zeroPoint <= 127);
 }
 
-// What the hardware reads of an exponent.
+// Returns what the hardware reads of an exponent: its low byte, as a signed number.
 int32_t LowByte(int32_t value) { return static_cast<int8_t>(value); }
 
 }  // namespace
@@ -94,11 +99,13 @@ FloatRequantMultiplier::FloatRequantMultiplier(DataType output, int32_t zeroPoin
   Fraction factor = Split(value);
   factor.MoveExponentInto(-127, 127);
   std::tie(multiplier_, shift_) = SplitToFixedPoint(factor);
-  isValid_ = factor.mantissa > 0 && factor.mantissa <= 2 &&
-             double{a} * b / c > std::ldexp(1, -131) && IsZeroPointValid(output, zeroPoint);
+  const double minFactor = std::ldexp(1, -131);
+  isValid_ = factor.mantissa > 0 && factor.mantissa <= 2 && double{a} * b / c > minFactor &&
+             IsZeroPointValid(output, zeroPoint);
 }
 
 std::array<int32_t, 3> FloatRequantMultiplier::GetEncoding() const {
+  // A command holds the shift plus 151, up to 276: the largest shift, 126, is held like 125.
   const int32_t shift = LowByte(shift_);
   return {multiplier_, shift == 126 ? 276 : shift + 151, zeroPoint_};
 }
@@ -108,16 +115,21 @@ TwoStageRequantMultiplier::TwoStageRequantMultiplier(TargetId::Kind target, floa
   const float firstScale = scaled ? 1 / 256.0f : b;
   const float secondScale = scaled ? b * 256 : c;
   const bool isWide = HasWideShifts(target);
+
+  // The first step multiplies by 2^exponent only, and leaves the mantissa to the second one.
   const double value = a * firstScale / double{c};
   if (!IsFactor(value)) return;
   Fraction first = Split(value);
   if (isWide) Saturate(first);
+
   const float rest = static_cast<float>(first.mantissa) * secondScale;
   if (!IsFactor(rest) || rest == 0) return;
   Fraction second = Split(rest);
-  --second.exponent;  // the hardware counts from a mantissa between 1 and 2
+  --second.exponent;  // the hardware takes the mantissa to be between 1 and 2
   std::tie(multiplier_, shift_) = SplitToFixedPoint(second);
   firstExponent_ = first.exponent;
+
+  // The ranges of exponents that a command can hold.
   isValid_ = second.exponent >= -110 && second.exponent <= (isWide ? 63 : 80) &&
              first.exponent >= -31 && (isWide || first.exponent <= 0);
 }

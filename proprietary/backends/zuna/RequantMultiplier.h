@@ -8,12 +8,14 @@
 
 namespace quiren::zuna {
 
-// The fixed-point factor by which the accelerator's output stage rescales results:
-// multiplier * 2^(-31 - shift). It is made of three scales, most often those of input, filter and
-// output; a factor below 0 or beyond all numbers becomes 0 and isn't valid.
+// The fixed-point factor by which the accelerator's output stage multiplies results, to bring them
+// to the scale of the output: multiplier * 2^(-31 - shift).
+//
+// It is made from three scales a, b and c, as a * b / c. Most often these are the scales of input,
+// filter and output. A factor that is negative or not finite isn't valid, and its multiplier is 0.
 class RequantMultiplier {
  public:
-  // Whether the target can hold the factor and the output's zero point.
+  // Returns whether the target can hold the factor and the output's zero point.
   bool IsValid() const { return isValid_; }
   int32_t GetMultiplier() const { return multiplier_; }
   int32_t GetShift() const { return shift_; }
@@ -25,18 +27,20 @@ class RequantMultiplier {
   int32_t zeroPoint_ = 0;
 };
 
-// a * b / c, from integers to integers.
+// The factor a * b / c, for an integer input and an integer output.
 class IntRequantMultiplier : public RequantMultiplier {
  public:
-  // The hardware takes any shift when it has one for each channel.
+  // `perChannel`: each channel has a factor of its own. The hardware then takes any shift.
   IntRequantMultiplier(compiler::TargetId::Kind target, qir::DataType output, int32_t zeroPoint,
                        bool perChannel, float a, float b, float c);
 
-  // The words of a command.
+  // Returns the three words that a command holds: multiplier, shift and zero point. The encodings
+  // of the other classes have an exponent as their second word, and that of
+  // TwoStageRequantMultiplier has no zero point.
   std::array<int32_t, 3> GetEncoding() const { return {multiplier_, shift_, zeroPoint_}; }
 };
 
-// a * b / c, where input or output are no integers.
+// The factor a * b / c, where input or output aren't integers.
 class FloatRequantMultiplier : public RequantMultiplier {
  public:
   FloatRequantMultiplier(qir::DataType output, int32_t zeroPoint, float a, float b, float c);
@@ -44,17 +48,22 @@ class FloatRequantMultiplier : public RequantMultiplier {
   std::array<int32_t, 3> GetEncoding() const;
 };
 
-// From integers to floats in two steps: only the exponent of a * b / c, then its mantissa times c.
-// When `scaled`, the steps begin with a / c / 256 and b * 256.
+// The factor for a float output, if the input or only the filter is quantised. The hardware
+// multiplies in two steps: first by a power of two, then by a factor with a mantissa. The power of
+// two is that of a * b / c, and the second factor is the mantissa of a * b / c, times c. For float
+// inputs, `scaled` is true: the power of two is that of a / 256 / c instead, and the second factor
+// is its mantissa, times b * 256.
 class TwoStageRequantMultiplier : public RequantMultiplier {
  public:
   TwoStageRequantMultiplier(compiler::TargetId::Kind target, float a, float b, float c,
                             bool scaled);
 
+  // Returns the multiplier of the second step, its exponent plus 27, and the negative exponent of
+  // the first step.
   std::array<int32_t, 3> GetEncoding() const;
 
  private:
-  int32_t firstExponent_ = 0;
+  int32_t firstExponent_ = 0;  // of the power of two in the first step
 };
 
 }  // namespace quiren::zuna

@@ -2,38 +2,48 @@
 
 #include "qir/Context.h"
 
-// Layers that can't rescale their data: a RequantizeLayer before or behind them brings the
-// quantisations together.
+// Some layers only move, join or pool data. The accelerator can't rescale their data on the way, so
+// their operands and results need the same quantisation. For a maximum or minimum of two tensors,
+// only the operands need the same one. Most of these functions put a RequantizeLayer before or
+// behind a layer where the quantisations differ.
 
 namespace quiren::zuna {
 
-// Every data operand gets the element type and quantisation of the result.
+// Converts every data operand to the element type and quantisation of the result.
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 
-// The layer writes in a quantisation that it can make, and a new layer behind it restores the old
-// one: a scale just above all products for a layer with weights, that of the inputs for others.
-// Concatenated inputs that differ among themselves are converted instead. Answers the last layer of
-// the result.
+// Lets the layer write a quantisation that it can produce, and adds a RequantizeLayer behind it
+// that restores the old one. For a layer with weights, the new scale is just above the product of
+// the input's scale and the largest scale of the weights. Other layers keep the quantisation of
+// their input. If the inputs of a concatenation differ from each other, converts these instead, as
+// RequantizeInputsToOutput does.
+//
+// Returns the layer that now computes the result.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
-// Whether the result of a layer that averages has finer steps than its input, or numbers that the
-// type of the input hasn't. Neither of these would do then: a rewrite makes other layers of it.
+// Returns whether a layer that averages has a result that the quantisation of its input can't hold:
+// averages between two of the input's steps, or numbers outside the input type's range.
+// Requantizing doesn't help then. A rewrite replaces the layer by others. For 16-bit integers, this
+// only returns true for average pools with a small window: other rewrites would be less precise.
 bool AveragesBeyondInput(const qir::Layer& layer);
 
-// Whether a depthwise convolution can do what this pool does.
+// Returns whether a depthwise convolution can compute the same as this pool.
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool);
 
-// Whether a layer that passes numbers on can bring them to the quantisation of its result: codes
-// are multiplied by less than 2^20, those of 16 bits by less than 2^12. True for layers with other
-// factors, or a table.
+// Returns whether the accelerator can bring the operands of a layer to the scale of its result. The
+// factor for that, operand scale / result scale, must be less than 2^20 for an 8-bit result, and
+// less than 2^12 for a 16-bit one. Returns true for layers that work with other factors, or read
+// their results from a table.
 bool CanRescale(const qir::Layer& layer);
 
-// One of these for a layer that moves, joins, pools or compares data. Answers the last layer of the
-// result, and null for all others.
+// Gives a layer that moves, joins or pools data operands and results of one quantisation, by the
+// functions above. Leaves a maximum or minimum alone if its operands have the same one already.
+// Returns the layer that now computes the result, or nullptr for other layers, which stay as they
+// are.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);
 
-// For ElementWiseMaxLayer and ElementWiseMinLayer, whose operands must agree with each other. False
-// for other layers.
+// Gives both operands of an ElementWiseMaxLayer or ElementWiseMinLayer the quantisation of the
+// result, if they differ from each other. Returns false for other layers.
 bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer);
 
 }  // namespace quiren::zuna

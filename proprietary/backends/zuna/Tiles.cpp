@@ -7,6 +7,7 @@
 namespace quiren::zuna {
 namespace {
 
+// Extents have 32 bits here, where AlignTo returns more.
 uint32_t RoundUp(uint32_t value, uint32_t multiple) { return AlignTo(value, multiple); }
 
 }  // namespace
@@ -39,7 +40,8 @@ void TileGenerator::Step(const TileVerdict& verdict) {
 }
 
 void TileGenerator::SkipHeights() {
-  if (h_.isGrowing && tile_.w == w_.last && tile_.h < h_.last) {
+  const bool isWholeMapLeft = h_.isGrowing && tile_.w == w_.last && tile_.h < h_.last;
+  if (isWholeMapLeft) {
     tile_.h = h_.last;
     return;
   }
@@ -51,23 +53,26 @@ void TileGenerator::StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit) 
   if (h_.isGrowing && w_.isGrowing) {
     if (mayFit(tile_)) return Step();
     if (tile_.h != h_.start || tile_.w == w_.last) return SkipHeights();
+    // Not even the first height fits this width, so no wider tile does, except for the whole map.
     tile_ = {w_.last, h_.last, tile_.c};
     return;
   }
-  const uint32_t lowest = h_.GetSmallest(), narrowest = w_.GetSmallest();
-  if (lowest < tile_.h && mayFit({tile_.w, lowest, tile_.c})) {
-    // Heights in between are multiples of the step: halve the way to the first that is small
-    // enough.
-    uint32_t small = lowest / h_.step, large = (tile_.h - 1) / h_.step + 1;
-    while (small + 1 < large) {
-      const uint32_t middle = (small + large) / 2;
-      (mayFit({tile_.w, middle * h_.step, tile_.c}) ? small : large) = middle;
+
+  const uint32_t minHeight = h_.GetSmallest(), minWidth = w_.GetSmallest();
+  if (minHeight < tile_.h && mayFit({tile_.w, minHeight, tile_.c})) {
+    // Find the largest height that fits by a binary search over the multiples of the step.
+    uint32_t fitting = minHeight / h_.step, tooLarge = (tile_.h - 1) / h_.step + 1;
+    while (fitting + 1 < tooLarge) {
+      const uint32_t middle = (fitting + tooLarge) / 2;
+      (mayFit({tile_.w, middle * h_.step, tile_.c}) ? fitting : tooLarge) = middle;
     }
-    tile_.h = small * h_.step;
+    tile_.h = fitting * h_.step;
     return;
   }
+
+  // No height fits this width. If none fits the smallest width either, the channels must change.
   tile_.h = 0;
-  if (narrowest < tile_.w && !mayFit({narrowest, lowest, tile_.c})) tile_.w = 0;
+  if (minWidth < tile_.w && !mayFit({minWidth, minHeight, tile_.c})) tile_.w = 0;
   Carry();
 }
 

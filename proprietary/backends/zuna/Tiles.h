@@ -4,25 +4,29 @@
 
 #include <cstdint>
 
-// Tiles into which commands cut their results: how the searches of all generations walk over them.
+// A command computes its result tile by tile, and the accelerator computes each tile block by
+// block. The tile search of each generation tries sizes of tiles until one fits the accelerator's
+// buffers. These types say which sizes it tries, and in which order.
 
 namespace quiren::zuna {
 
+// The width, height and channels of a tile.
 struct TileSize {
   uint32_t w = 0, h = 0, c = 0;
 
   bool operator==(const TileSize&) const = default;
 };
 
-// In which order the blocks of a tile are walked, the innermost axis first.
+// The order in which a tile's blocks are computed. The first letter is the axis of the innermost
+// loop: CXY goes over channels (C), then columns (X), then rows (Y).
 enum class BlkWalkerMode : uint8_t { CXY, XYC, XCY };
-// In which order the tiles of a command are, likewise; B is the batch.
+// The order in which a command's tiles are computed, in the same notation. B is the batch.
 enum class TileWalkMode : uint8_t { XYBC, YXBC, BCXY, BCYX, Unset };
 
-// What is wrong with a tile.
+// Whether a tile size can be used, and if not, which of its sides to change.
 struct TileVerdict {
   bool isValid = true;
-  // Along which axes the tile should get another size. None may be at fault.
+  // The sides that should get another size. All can be false although the tile isn't valid.
   bool failsW = false, failsH = false, failsC = false;
 
   TileVerdict& operator|=(const TileVerdict& other) {
@@ -34,10 +38,10 @@ struct TileVerdict {
   }
 };
 
-// Sizes along one side of a tile, from `start` to `last`, upwards or downwards. Those between are
-// multiples of `step`.
+// The sizes to try for one side of a tile, from `start` to `last`. The sizes in between are
+// multiples of `step`. They grow if `isGrowing`, else they shrink.
 struct TileAxis {
-  // 0 when none is left, and behind that.
+  // Returns the size to try after `size`, or 0 if there is none. The size after 0 is 0.
   uint32_t GetNext(uint32_t size) const;
   uint32_t GetSmallest() const;
 
@@ -45,7 +49,8 @@ struct TileAxis {
   bool isGrowing = false;
 };
 
-// Walks over all tiles with sides on three axes: heights first, then widths, then channels.
+// Goes through all combinations of widths, heights and channels. The height changes fastest, the
+// channels slowest. An axis that has run out of sizes begins again, and the next one takes a step.
 class TileGenerator {
  public:
   TileGenerator(const TileAxis& w, const TileAxis& h, const TileAxis& c)
@@ -55,15 +60,17 @@ class TileGenerator {
   const TileSize& tile() const { return tile_; }
 
   void Step();
-  // The next size along every axis at fault.
+  // Takes the next size along each axis that `verdict` names, or steps as above if it names none.
   void Step(const TileVerdict& verdict);
-  // Leaves out the other heights of this width. The whole picture is an exception.
+  // Goes on to the next width without trying the remaining heights of this one. If the sizes grow,
+  // the whole feature map is still tried: it can fit where smaller tiles don't.
   void SkipHeights();
-  // Leaves out sizes for which the answer is no. It must be no for all larger ones, too, but for
-  // the whole picture.
+  // Steps to another tile, and leaves out tiles that `mayFit` would reject. If `mayFit` rejects a
+  // tile, it must reject all larger ones as well, except for the whole feature map.
   void StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit);
 
  private:
+  // Begins again on each axis that has run out of sizes, and takes a step on the next one.
   void Carry();
 
   TileAxis w_, h_, c_;

@@ -5,7 +5,8 @@
 namespace quiren::zuna {
 
 std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation) {
-  // By where rows and columns come from; the rest follows.
+  // kCodes[i][j] is the code when the result's height comes from axis i + 1 of the input, and its
+  // width from axis j + 1. The channels then come from the axis that is left.
   static constexpr uint8_t kCodes[3][3] = {
       {0, 0, kSwapsChannels},
       {kSwapsRowsFirst, 0, kSwapsRowsFirst | kSwapsChannels},
@@ -13,9 +14,11 @@ std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation) {
   };
   std::array<int32_t, 4> sources{0, 1, 2, 3};
   if (permutation.empty() || permutation.size() > sources.size()) return std::nullopt;
+
+  // Put the axes that a shorter permutation lacks in front of it.
   const int32_t missing = static_cast<int32_t>(sources.size() - permutation.size());
   for (size_t i = 0; i < permutation.size(); ++i) sources[missing + i] = permutation[i] + missing;
-  if (sources[0] != 0) return std::nullopt;
+  if (sources[0] != 0) return std::nullopt;  // moves the batch
   return kCodes[sources[1] - 1][sources[2] - 1];
 }
 

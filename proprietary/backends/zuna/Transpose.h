@@ -6,23 +6,28 @@
 
 #include "qir/Layers.h"
 
-// The accelerator transposes rows, columns and channels by exchanging neighbours: rows and columns,
-// then columns and channels, then rows and columns again. The code of a permutation says which of
-// these steps it takes.
+// The accelerator transposes height, width and channels by exchanging neighbouring axes, in up to
+// three steps. A permutation code says which of the steps a permutation takes: it combines the bits
+// of TransposeStep.
 
 namespace quiren::zuna {
 
+// The steps, each with its bit in a permutation code. The accelerator takes kSwapsRowsFirst first,
+// then kSwapsChannels, then kSwapsRowsLast.
 enum TransposeStep : uint8_t {
-  kSwapsRowsLast = 1,  // with columns
-  kSwapsChannels = 2,  // with columns
-  kSwapsRowsFirst = 4,
+  kSwapsRowsLast = 1,   // exchanges height and width
+  kSwapsChannels = 2,   // exchanges width and channels
+  kSwapsRowsFirst = 4,  // exchanges height and width
 };
 
-// Of up to four axes. Nothing when the batch moves, too.
+// Returns the permutation code, or std::nullopt if the permutation has more than four axes, or
+// none, or moves the batch. A permutation of fewer than four axes counts from the channels: its
+// last axis is C, the one before W, and so on.
 std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation);
 std::optional<uint8_t> GetPermutationCode(const qir::TransposeLayer& layer);
 
-// Whether rewrites can make the layer of such steps: it has one to four axes.
+// Returns whether the layer has one to four axes. Permutations that move the batch are included:
+// rewrites turn them into reshapes and transposes that don't.
 bool IsAcceptedTransposePermutation(const qir::TransposeLayer& layer);
 
 }  // namespace quiren::zuna

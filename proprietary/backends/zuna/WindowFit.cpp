@@ -7,23 +7,31 @@ namespace {
 
 using qir::Dimensions;
 
-struct Walk {
+// How a window moves over a feature map, along one axis.
+struct WindowWalk {
   uint64_t window, stride;
-  uint64_t steps;   // positions of the window
-  uint64_t extent;  // of what it is moved over, with the padding
+  uint64_t positions;     // of the window: one for each row or column of the result
+  uint64_t paddedExtent;  // of the feature map, with the padding on both sides
 };
 
-uint64_t GetReach(const Walk& walk) { return walk.window + (walk.steps - 1) * walk.stride; }
-bool Fits(const Walk& walk) { return GetReach(walk) <= walk.extent; }
+// Returns how many rows or columns the windows cover together.
+uint64_t GetReach(const WindowWalk& walk) {
+  return walk.window + (walk.positions - 1) * walk.stride;
+}
+bool Fits(const WindowWalk& walk) { return GetReach(walk) <= walk.paddedExtent; }
 
-bool Matches(const Walk& walk, uint64_t after) {
-  return Fits(walk) && GetReach(walk) + walk.stride > walk.extent &&
-         (after == 0 || GetReach(walk) + after >= walk.extent);
+// `paddingAtEnd` is the padding at the bottom or on the right.
+bool Matches(const WindowWalk& walk, uint64_t paddingAtEnd) {
+  const uint64_t reach = GetReach(walk);
+  const bool isLastWindow = reach + walk.stride > walk.paddedExtent;
+  return Fits(walk) && isLastWindow &&
+         (paddingAtEnd == 0 || reach + paddingAtEnd >= walk.paddedExtent);
 }
 
 uint32_t Along(Dimensions::Index axis, const NNSize& size) {
   return axis == Dimensions::W ? size.width : size.height;
 }
+// Returns the padding of both sides.
 uint64_t Along(Dimensions::Index axis, const NNPadding& padding) {
   return axis == Dimensions::W ? uint64_t{padding.left} + padding.right
                                : uint64_t{padding.top} + padding.bottom;
@@ -31,23 +39,29 @@ uint64_t Along(Dimensions::Index axis, const NNPadding& padding) {
 
 }  // namespace
 
-static Walk GetWalk(Dimensions::Index axis, const qir::Conv2DBase& layer) {
-  uint64_t extent = layer.GetInput(0)->shape[axis], steps = layer.GetOutput()->shape[axis];
-  if (layer.Is<qir::TransposeConv2DLayer>()) std::swap(extent, steps);
+static WindowWalk GetWalk(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+  uint64_t extent = layer.GetInput(0)->shape[axis], positions = layer.GetOutput()->shape[axis];
+  // A transposed convolution has a window for each pixel of its input, and moves over its result.
+  if (layer.Is<qir::TransposeConv2DLayer>()) std::swap(extent, positions);
+  // This variant moves its window over the input, with `deconvRate` zeros between the pixels.
   if (const auto* transposed = layer.As<qir::TransposeConv2DVariant>()) {
     extent += (extent - 1) * Along(axis, transposed->deconvRate);
   }
   const uint64_t taps = layer.GetInput(1)->shape[axis];
-  return {(taps - 1) * Along(axis, layer.dilationRate) + 1, Along(axis, layer.stride), steps,
-          extent + Along(axis, layer.padding)};
+  return {.window = (taps - 1) * Along(axis, layer.dilationRate) + 1,
+          .stride = Along(axis, layer.stride),
+          .positions = positions,
+          .paddedExtent = extent + Along(axis, layer.padding)};
 }
 
-static Walk GetWalk(Dimensions::Index axis, const qir::Pool2DBase& layer) {
-  return {Along(axis, layer.filterShape), Along(axis, layer.stride), layer.GetOutput()->shape[axis],
-          layer.GetInput(0)->shape[axis] + Along(axis, layer.padding)};
+static WindowWalk GetWalk(Dimensions::Index axis, const qir::Pool2DBase& layer) {
+  return {.window = Along(axis, layer.filterShape),
+          .stride = Along(axis, layer.stride),
+          .positions = layer.GetOutput()->shape[axis],
+          .paddedExtent = layer.GetInput(0)->shape[axis] + Along(axis, layer.padding)};
 }
 
-static uint64_t GetPaddingBehind(Dimensions::Index axis, const NNPadding& padding) {
+static uint64_t GetPaddingAtEnd(Dimensions::Index axis, const NNPadding& padding) {
   return axis == Dimensions::W ? padding.right : padding.bottom;
 }
 
@@ -58,10 +72,10 @@ bool PoolWindowFits(Dimensions::Index axis, const qir::Pool2DBase& layer) {
   return Fits(GetWalk(axis, layer));
 }
 bool ConvWindowsMatch(Dimensions::Index axis, const qir::Conv2DBase& layer) {
-  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding));
+  return Matches(GetWalk(axis, layer), GetPaddingAtEnd(axis, layer.padding));
 }
 bool PoolWindowsMatch(Dimensions::Index axis, const qir::Pool2DBase& layer) {
-  return Matches(GetWalk(axis, layer), GetPaddingBehind(axis, layer.padding));
+  return Matches(GetWalk(axis, layer), GetPaddingAtEnd(axis, layer.padding));
 }
 
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
@@ -74,9 +88,9 @@ bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
   const uint64_t padding = axis == VolumeAxis::kDepth    ? uint64_t{front} + back
                            : axis == VolumeAxis::kHeight ? uint64_t{top} + bottom
                                                          : uint64_t{left} + right;
-  const size_t i = static_cast<size_t>(axis);
-  return Fits({along(layer.filterShape), along(layer.stride), layer.GetOutput()->shape[i],
-               layer.GetInput(0)->shape[i] + padding});
+  const size_t position = static_cast<size_t>(axis);
+  return Fits({along(layer.filterShape), along(layer.stride), layer.GetOutput()->shape[position],
+               layer.GetInput(0)->shape[position] + padding});
 }
 
 }  // namespace quiren::zuna

@@ -10,6 +10,7 @@ using qir::Dimensions;
 
 namespace {
 
+// Returns what `bytes` become if the channels of each pixel are padded in memory.
 uint64_t AlignChannels(uint64_t bytes, uint32_t channels, bool inUnits) {
   const uint64_t unit = channels <= 4 ? 4 : inUnits ? 16 : 1;
   return channels == 0 ? bytes : bytes * AlignTo(channels, unit) / channels;
@@ -44,21 +45,25 @@ uint64_t TileCosts::CountMultiplications() const {
   const qir::Shape& filter = layer.GetInput(1)->shape;
   const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
   const bool is8Bit = Is8Bit(layer.GetOutput()->shape.type);
+
   if (layer.Is<qir::DepthwiseConv2DLayer>()) {
     const uint64_t positions =
         uint64_t{result[0].count} * result[3].count * result[1].total8 * result[2].total;
     return 4 * taps * AlignTo(channels, is8Bit ? 32 : 16) * positions;
   }
+
   const uint64_t inputs = AlignTo(layer.GetInput(0)->shape.Back(), is8Bit ? 2 : 1);
   return taps * AlignTo(channels, 16) * CountAlignedPositions() * inputs;
 }
 
 uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth) {
-  constexpr uint64_t kSecond = 1'000'000'000;
-  const uint64_t rate = uint64_t{std::max(bandwidth, 1u)} << 20;
-  if (bytes >> 34 == 0) return bytes * kSecond / rate;
-  // In two parts, which don't overflow.
-  return bytes / rate * kSecond + bytes % rate * kSecond / rate;
+  constexpr uint64_t kNanosecondsPerSecond = 1'000'000'000;
+  const uint64_t bytesPerSecond = uint64_t{std::max(bandwidth, 1u)} << 20;
+  const bool canOverflow = bytes >> 34 != 0;
+  if (!canOverflow) return bytes * kNanosecondsPerSecond / bytesPerSecond;
+  // Whole seconds, and the rest.
+  return bytes / bytesPerSecond * kNanosecondsPerSecond +
+         bytes % bytesPerSecond * kNanosecondsPerSecond / bytesPerSecond;
 }
 
 uint64_t ShareTime(uint64_t nanoseconds, uint64_t tiles, uint32_t cores) {

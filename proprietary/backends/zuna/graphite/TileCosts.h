@@ -5,40 +5,51 @@
 #include "compiler/graphite/MemoryPlanner.h"
 #include "proprietary/backends/zuna/ElementSize.h"
 
-// What the cost models of all generations have in common.
+// Graphite, the planner, cuts a run of layers into tiles, and lets each tile go through all layers
+// before the next one. To compare such plans, it asks the accelerator's cost model how long they
+// take. This file holds what the cost models of all ZUNA generations have in common.
 
 namespace quiren::zuna {
 
 namespace graphite = compiler::graphite;
 
-// Of one layer.
+// Bytes and operations of one layer that is computed in tiles.
 class TileCosts {
  public:
   explicit TileCosts(const graphite::TiledLayer& tiled);
 
-  // Bytes of a tensor in memory. Up to four channels take four, more take multiples of 16 where
-  // `inUnits`.
+  // Returns how many bytes the tiles of a tensor take in memory. Tensors with up to four channels
+  // take as much as if they had four. If `inUnits`, more channels are rounded up to a multiple of
+  // 16.
   uint64_t GetBytes(const graphite::TileSums& tiles, const qir::Shape& shape, bool inUnits) const;
+  // Returns how many bytes the largest tile of the result takes.
   uint64_t GetLargestTile(bool inUnits) const;
-  // Multiplications of a convolution, with those that the engine does in vain.
+  // Returns how many multiplications the engine does for a convolution. It rounds tiles and
+  // channels up to its own units, so some of its results aren't needed.
   uint64_t CountMultiplications() const;
-  // Positions of the result, when each tile takes multiples of 4 rows and 8 columns.
+  // Returns how many pixels the tiles of the result have, if the height of each is rounded up to a
+  // multiple of 4, and the width to a multiple of 8. Images of a batch in one tile count once.
   uint64_t CountAlignedPositions() const;
 
   const qir::Layer& layer;
   const graphite::TileSums& result;
-  const uint64_t tiles, elementSize;
-  const uint32_t channels;
+  const uint64_t tiles;        // how many tiles the result has
+  const uint64_t elementSize;  // bytes
+  const uint32_t channels;     // of the result
   const DataClass dataClass;
 };
 
-// Nanoseconds; MB/s, where 0 counts as 1.
+// Returns how many nanoseconds it takes to move `bytes` with a bandwidth in MB/s. 0 counts as 1
+// MB/s.
 uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth);
 
-// How long the cores need when each takes its share of the tiles.
+// Returns how long a layer takes if its tiles are shared among the cores. `nanoseconds` is the time
+// that one core needs for all of them.
 uint64_t ShareTime(uint64_t nanoseconds, uint64_t tiles, uint32_t cores);
 
-// Where the results of a run's layers are while they are needed.
+// Keeps account of which results stay in the chip's fast memory, L1 or L2, until they have been
+// read. Callers go through the layers of a plan in order. For each layer they call Keep for its
+// result, then Take for its operands: while the layer is computed, both need room.
 class ChipMemory {
  public:
   explicit ChipMemory(const CompilerOptions& options)
@@ -46,12 +57,14 @@ class ChipMemory {
         planner_(options.l1Size, options.l2Size) {}
 
   void Reset(size_t numLayers);
-  // Whether the result stays on the chip until its readers have had it.
+  // Reserves memory for the result of layer number `layer`. Returns false if there isn't enough, or
+  // if the result is read outside the run of layers.
   bool Keep(size_t layer, const graphite::LayerWork& work);
-  // Whether this operand is there. Its reader is done with it.
+  // Returns whether layer number `layer` finds this operand on the chip. The memory is free again
+  // once all layers that read the operand have taken it.
   bool Take(size_t layer, const graphite::LayerWork::Operand& operand);
 
-  const bool hasRoom;
+  const bool hasRoom;  // L1 or L2 has at least 1 KiB
 
  private:
   graphite::MemoryPlanner planner_;

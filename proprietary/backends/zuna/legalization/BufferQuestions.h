@@ -10,13 +10,15 @@ struct CompilerOptions;
 
 namespace quiren::zuna {
 
-// What rewrites ask of the tile search, and tests answer as they need.
+// What rewrites need to know about the accelerator's buffers. Each generation answers with its tile
+// search; tests answer whatever they need.
 struct BufferQuestions {
-  // Does a command for this layer fit the accelerator's buffers?
+  // Returns whether the buffers have room for a command that computes this layer.
   std::function<bool(const qir::Layer&)> fitsBuffers;
-  // Does the accelerator rearrange this layer's blocks itself?
+  // Returns whether the accelerator has a command for this layer.
   std::function<bool(const qir::DepthToSpaceLayer&)> supportsDepthToSpace;
-  // Does it repeat the second operand of an element-wise layer itself? None when it never does.
+  // Returns whether an element-wise command can itself repeat a second operand with these extents,
+  // to match the first one. Empty if the accelerator never does.
   std::function<bool(const qir::Dimensions& first, const qir::Dimensions& second)> broadcasts = {};
 };
 

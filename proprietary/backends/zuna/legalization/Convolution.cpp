@@ -22,11 +22,18 @@ using qir::Tensor;
 
 namespace {
 
-// The most input channels of a command, and those of a part where there are more.
+// Operands of every convolution and fully connected layer.
+enum Operand : uint32_t { kInput, kFilter, kBias };
+
+// The largest number of input channels that a command can process, for 16-bit and for 8-bit input.
+// If a convolution has more, it is cut into parts with up to kMaxPartChannels, a multiple of 32.
 constexpr uint32_t kMaxChannels = 4095, kMax8BitChannels = 8194, kMaxPartChannels = 4064;
 
-// Another layer of this kind, with the same window. Operands that add layers are made before: among
-// arguments, each compiler has an order of its own.
+// Adds a layer of the same kind, with the same stride, padding and dilation, and returns its
+// result.
+//
+// If creating several of the operands adds layers, callers must store these operands in variables.
+// C++ evaluates arguments in any order, so the order of the layers would depend on the compiler.
 template <typename T>
 Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, Tensor* input,
                    Tensor* filter, Tensor* bias) {
@@ -34,20 +41,22 @@ Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, T
                 layer.dilationRate);
 }
 
+// Cuts a layer whose batch is too large for a command. Returns false if it isn't.
 template <typename T>
-bool SplitPictures(Rewriter& rewriter, const T& layer) {
-  return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
+bool SplitLargeBatch(Rewriter& rewriter, const T& layer) {
+  return SplitBatch(rewriter, layer.GetInput(kInput), layer.GetOutput()->shape,
                     [&](GraphBuilder& builder, const Shape& result, Tensor* input) {
-                      return CreateLike(builder, layer, result, input, layer.GetInput(1),
-                                        layer.GetInput(2));
+                      return CreateLike(builder, layer, result, input, layer.GetInput(kFilter),
+                                        layer.GetInput(kBias));
                     });
 }
 
-// Zero points are worked into the bias while compiling, for which the weights must be known. In 16
-// bits there is room to take them off instead.
+// The zero points of 8-bit operands are accounted for in the bias, which is computed at compile
+// time from the weights. If the network computes the weights, this converts input and filter to
+// 16-bit integers, which have no zero points. Returns false if the layer doesn't need that.
 template <typename T>
 bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
-  Tensor *input = layer.GetInput(0), *filter = layer.GetInput(1);
+  Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter);
   if (!layer.HasDynamicWeight() || layer.UseHybridQuant() ||
       !(IsAsymmetric(input->shape.type) || IsAsymmetric(filter->shape.type))) {
     return false;
@@ -60,22 +69,26 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   };
   input = requantize(input);
   CreateLike(builder, layer, layer.GetOutput()->shape, input, requantize(filter),
-             layer.GetInput(2));
+             layer.GetInput(kBias));
   return true;
 }
 
+// Cuts the convolution into parts with fewer input channels, if it doesn't fit the accelerator's
+// buffers or has more channels than a command can process. Returns false if it can stay whole.
 bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
-  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (result.IsDynamic()) return false;
-  uint32_t channels = FindInputChannels(rewriter, layer, layer.HasDynamicWeight() ? 32 : 16);
-  if (channels < input[3]) channels = std::min(channels, kMaxPartChannels);
+  const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
+  uint32_t channels = FindInputChannels(rewriter, layer, alignment);
+  if (channels < input[Dimensions::C]) channels = std::min(channels, kMaxPartChannels);
   const uint32_t limit = GetDataTypeSize(input.type) == 1 ? kMax8BitChannels : kMaxChannels;
   if (channels > limit) {
     LogWarning("The split IC size {} should be less than {}, legalized to {}", channels, limit,
                kMaxPartChannels);
     channels = kMaxPartChannels;
   }
-  if (channels == 0 || channels >= input[3]) return false;
+  if (channels == 0 || channels >= input[Dimensions::C]) return false;
+
   if (result.IsQuantized()) {
     LogWarning("{} has IC split and quantized model will have catastrophic accuracy issue!",
                GetLayerLabel(layer));
@@ -84,59 +97,74 @@ bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   return true;
 }
 
-// The accelerator's windows are at least as large as their stride: more taps, of weight 0.
+// The accelerator's windows must be at least as large as their stride. Enlarges a smaller window by
+// weights of 0. Returns false if the layer doesn't need that, or if it can't be done.
 bool PadFilterToStride(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
-  const Constant* filter = AsConstant(layer.GetInput(1));
-  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const Constant* filter = AsConstant(layer.GetInput(kFilter));
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   const auto [width, height] = layer.stride;
   if (!filter || layer.dilationRate != kOne || result.IsDynamic() ||
-      (filter->shape[1] >= height && filter->shape[2] >= width)) {
+      (filter->shape[Dimensions::H] >= height && filter->shape[Dimensions::W] >= width)) {
     return false;
   }
-  Shape padded = filter->shape;
-  NNPadding border, padding = layer.padding;
-  // Behind the picture as much as the larger windows reach beyond it.
-  const auto pad = [&](size_t axis, uint32_t stride, uint32_t before, uint32_t& taps,
-                       uint32_t& after) {
-    if (padded[axis] >= stride) return;
-    taps = stride - padded[axis];
-    padded[axis] = stride;
-    const uint32_t reach = stride * result[axis], pixels = before + input[axis];
-    after = reach > pixels ? reach - pixels : 0;
+
+  Shape newFilterShape = filter->shape;
+  NNPadding zeros;  // the rows and columns of zeros at the bottom and the right of the filter
+  NNPadding padding = layer.padding;
+  // Enlarges the filter along one axis. Also sets the padding behind the input to what the larger
+  // windows reach beyond it.
+  const auto enlarge = [&](Dimensions::Index axis, uint32_t stride, uint32_t paddingBefore,
+                           uint32_t& addedWeights, uint32_t& paddingAfter) {
+    if (newFilterShape[axis] >= stride) return;
+    addedWeights = stride - newFilterShape[axis];
+    newFilterShape[axis] = stride;
+    const uint32_t reach = stride * result[axis], pixels = paddingBefore + input[axis];
+    paddingAfter = reach > pixels ? reach - pixels : 0;
   };
-  pad(1, height, padding.top, border.bottom, padding.bottom);
-  pad(2, width, padding.left, border.right, padding.right);
-  Constant* taps = CopyFilter(rewriter.context, padded, *filter, WalkAll(filter->shape), border);
-  rewriter.Builder().Create<qir::Conv2DLayer>(result, {layer.GetInput(0), taps, layer.GetInput(2)},
-                                              layer.stride, padding, kOne);
+  enlarge(Dimensions::H, height, padding.top, zeros.bottom, padding.bottom);
+  enlarge(Dimensions::W, width, padding.left, zeros.right, padding.right);
+
+  Constant* newFilter =
+      CopyFilter(rewriter.context, newFilterShape, *filter, WalkAll(filter->shape), zeros);
+  rewriter.Builder().Create<qir::Conv2DLayer>(
+      result, {layer.GetInput(kInput), newFilter, layer.GetInput(kBias)}, layer.stride, padding,
+      kOne);
   return true;
 }
 
+// Replaces a dilated convolution by plain ones if the option for that is given.
 template <typename T>
 bool SplitDilatedIfAsked(Rewriter& rewriter, const T& layer) {
   return rewriter.options.softwareDilatedConv && SplitDilated(rewriter, layer);
 }
 
+// Cuts a depthwise convolution into parts with fewer channels, if it doesn't fit the accelerator's
+// buffers. Returns false if it can stay whole.
 bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   if (layer.HasDynamicWeight() || GetDepthMultiplier(layer) != 1) return false;
   const uint32_t channels = FindInputChannels(rewriter, layer, 16);
-  if (channels == 0 || channels == layer.GetOutput()->shape[3]) return false;
+  if (channels == 0 || channels == layer.GetOutput()->shape[Dimensions::C]) return false;
   SplitChannels(rewriter, layer, channels);
   return true;
 }
 
-// The input of a fully connected layer twice, as two rows. Null where copies can't make them.
+// Returns a tensor that holds the input of a fully connected layer twice, as a batch of 2. Returns
+// nullptr if loads and stores can't make it.
 Tensor* CopyToTwoRows(GraphBuilder& builder, Tensor* input) {
   constexpr uint32_t kMaxExtent = 65535, kMaxParts = 64;
-  const Dimensions picture = NormalizeTypeTo4D(input->shape);
-  const uint32_t inputs = picture.GetNumElements(), channels = picture.Back();
+  const Dimensions dims = NormalizeTypeTo4D(input->shape);
+  const uint32_t inputs = dims.GetNumElements(), channels = dims.Back();
   if (channels <= kMaxExtent) {
-    const Dimensions row = {1, picture[0] * picture[1], picture[2], channels};
+    const Dimensions row = {1, dims[Dimensions::N] * dims[Dimensions::H], dims[Dimensions::W],
+                            channels};
     input = Reshape(builder, input, row);
-    return Store(builder, WithDims(input->shape, {2, row[1], row[2], channels}),
-                 {{input, {}}, {input, {1}}});
+    return Store(builder,
+                 WithDims(input->shape, {2, row[Dimensions::H], row[Dimensions::W], channels}),
+                 {{input, {.n = 0}}, {input, {.n = 1}}});
   }
-  // Copies have fewer channels than what they read. They move whole blocks of 16.
+
+  // A load or store can't move so many channels at once. Cut the row into equal parts, each of a
+  // multiple of 16 channels, since the accelerator moves whole blocks of these.
   uint32_t parts = inputs / kMaxExtent + 1;
   while (parts < kMaxParts && inputs % (16 * parts) != 0) ++parts;
   if (parts == kMaxParts || channels != inputs) return nullptr;
@@ -144,31 +172,33 @@ Tensor* CopyToTwoRows(GraphBuilder& builder, Tensor* input) {
   std::vector<StoredPart> copies;
   for (uint32_t i = 0; i < parts; ++i) {
     Tensor* part =
-        Load(builder, WithDims(input->shape, {1, 1, 1, length}), input, {0, 0, 0, i * length});
-    copies.push_back({part, {0, 0, i}});
-    copies.push_back({part, {1, 0, i}});
+        Load(builder, WithDims(input->shape, {1, 1, 1, length}), input, {.c = i * length});
+    copies.push_back({part, {.n = 0, .w = i}});
+    copies.push_back({part, {.n = 1, .w = i}});
   }
   return Store(builder, WithDims(input->shape, {2, 1, parts, length}), copies);
 }
 
-// Before ZUNA 3.0 the accelerator keeps as many weights for a single row as if there were 512
-// outputs, but for two rows only as for 64. Where that makes megabytes out of a few weights, the
-// row is computed twice.
-bool ConnectTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
-  constexpr uint32_t kFewOutputs = 128, kManyBytes = 16384;
-  const Shape &weights = layer.GetInput(1)->shape, &result = layer.GetOutput()->shape;
+// ZUNA 1.5 to 2.1 store the weights of a fully connected layer with a single row as if there were
+// 512 outputs. With two rows, they store them as if there were 64. So if a layer has few outputs,
+// but many weights for each, this computes its row twice, which saves megabytes. Returns false if
+// it doesn't.
+bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
+  constexpr uint32_t kFewOutputs = 128, kManyBytes = 16384;  // of weights for each output
+  const Shape &weights = layer.GetInput(kFilter)->shape, &result = layer.GetOutput()->shape;
   const uint32_t outputs = weights[0];
   if (rewriter.target >= compiler::TargetId::ZUNA_3_0 || layer.HasDynamicWeight() ||
       outputs > kFewOutputs || weights.GetByteSize() / outputs < kManyBytes) {
     return false;
   }
   GraphBuilder builder = rewriter.Builder();
-  Tensor* rows = CopyToTwoRows(builder, layer.GetInput(0));
+  Tensor* rows = CopyToTwoRows(builder, layer.GetInput(kInput));
   if (!rows) return false;
   rows = Add<qir::FullyConnectedLayer>(builder, WithDims(result, {1, 1, 2, outputs}),
-                                       {rows, layer.GetInput(1), layer.GetInput(2)});
+                                       {rows, layer.GetInput(kFilter), layer.GetInput(kBias)});
   Reshape(builder, Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {}), result);
-  // The convolution buffer must have room for both rows.
+
+  // Two rows need more room in the convolution buffer. Without it, the layer stays as it is.
   qir::LayerList& layers = rewriter.expansion->layers;
   if (llvm::all_of(layers, rewriter.questions.fitsBuffers)) return true;
   layers.Clear();
@@ -185,16 +215,17 @@ bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer) {
   for (uint32_t i = 0; i < rows.GetPhaseCount(); ++i) {
     for (uint32_t j = 0; j < columns.GetPhaseCount(); ++j) {
       const auto row = rows.GetPhase(i), column = columns.GetPhase(j);
-      Shape input = layer.GetInput(0)->shape, result = layer.GetOutput()->shape;
-      input[1] = row.pixels;
-      input[2] = column.pixels;
-      result[1] = row.outputs;
-      result[2] = column.outputs;
+      Shape input = layer.GetInput(kInput)->shape, result = layer.GetOutput()->shape;
+      input[Dimensions::H] = row.pixels;
+      input[Dimensions::W] = column.pixels;
+      result[Dimensions::H] = row.outputs;
+      result[Dimensions::W] = column.outputs;
+
       Tensor* part =
-          Load(builder, input, layer.GetInput(0), {0, row.firstPixel, column.firstPixel, 0},
+          Load(builder, input, layer.GetInput(kInput), {0, row.firstPixel, column.firstPixel, 0},
                Steps(rows.dilation, columns.dilation));
       const NNPadding padding{row.before, column.after, row.after, column.before};
-      const std::vector<Tensor*> operands{part, layer.GetInput(1), layer.GetInput(2)};
+      const std::vector<Tensor*> operands{part, layer.GetInput(kFilter), layer.GetInput(kBias)};
       part = layer.Is<qir::DepthwiseConv2DLayer>()
                  ? Add<qir::DepthwiseConv2DLayer>(builder, result, operands, kOne, padding, kOne)
                  : Add<qir::Conv2DLayer>(builder, result, operands, kOne, padding, kOne);
@@ -210,37 +241,43 @@ bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   if (!IsStrided1x1Conv(layer)) return false;
   GraphBuilder builder = rewriter.Builder();
   const Shape& result = layer.GetOutput()->shape;
-  Shape taken = layer.GetInput(0)->shape;
-  taken[1] = result[1];
-  taken[2] = result[2];
-  Tensor* input =
-      Load(builder, taken, layer.GetInput(0), {}, Steps(layer.stride.height, layer.stride.width));
-  builder.Create<qir::Conv2DLayer>(result, {input, layer.GetInput(1), layer.GetInput(2)}, kOne,
-                                   NNPadding{}, kOne);
+  Shape readPixels = layer.GetInput(kInput)->shape;
+  readPixels[Dimensions::H] = result[Dimensions::H];
+  readPixels[Dimensions::W] = result[Dimensions::W];
+  Tensor* input = Load(builder, readPixels, layer.GetInput(kInput), {},
+                       Steps(layer.stride.height, layer.stride.width));
+  builder.Create<qir::Conv2DLayer>(result, {input, layer.GetInput(kFilter), layer.GetInput(kBias)},
+                                   kOne, NNPadding{}, kOne);
   return true;
 }
 
 void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint32_t channels) {
-  Tensor *input = layer.GetInput(0), *filter = layer.GetInput(1), *bias = layer.GetInput(2);
+  Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter),
+         *bias = layer.GetInput(kBias);
   const Shape& result = layer.GetOutput()->shape;
   Shape sum(result.type, result);
   if (result.IsQuantized()) {
-    // Parts can be far larger than their sum. What is a part already has the room.
-    const bool isWhole = HasSameQuantization(result, rewriter.root.GetOutput()->shape);
-    const float steps = GetDataTypeSize(result.type) == 1 ? 0.25f : 16;
-    sum = {DataType::Int16Symmetric, result, result.GetScale() * (isWhole ? steps : 1)};
+    // The results of the parts can be far larger than their sum, so they are added up in 16 bits
+    // with more room. If this layer is itself a part of another one, its result has that room
+    // already.
+    const bool isPart = !HasSameQuantization(result, rewriter.root.GetOutput()->shape);
+    const float scaleFactor = GetDataTypeSize(result.type) == 1 ? 0.25f : 16;
+    sum = {DataType::Int16Symmetric, result, result.GetScale() * (isPart ? 1 : scaleFactor)};
   }
 
   GraphBuilder builder = rewriter.Builder();
   std::deque<Tensor*> parts;
-  const uint32_t all = input->shape[3];
-  for (uint32_t first = 0; first < all; first += channels) {
-    const uint32_t count = std::min(channels, all - first);
+  const uint32_t allChannels = input->shape[Dimensions::C];
+  for (uint32_t first = 0; first < allChannels; first += channels) {
+    const uint32_t count = std::min(channels, allChannels - first);
     Tensor* weights = SliceChannels(builder, filter, first, count);
-    Tensor* picture = SliceChannels(builder, input, first, count);
-    parts.push_back(CreateLike(builder, layer, sum, picture, weights, bias));
+    Tensor* inputPart = SliceChannels(builder, input, first, count);
+    parts.push_back(CreateLike(builder, layer, sum, inputPart, weights, bias));
+    // Only the first part adds the bias. The others get one of zeros.
     if (first == 0) bias = MakeBiasTensor(builder.context, sum, input, filter, nullptr);
   }
+
+  // Add up the parts in pairs until one is left.
   while (parts.size() > 1) {
     parts.push_back(Add<qir::ElementWiseAddLayer>(builder, sum, {parts[0], parts[1]}));
     parts.erase(parts.begin(), parts.begin() + 2);
@@ -249,52 +286,57 @@ void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint3
 }
 
 bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
-  const Constant* filter = AsConstant(layer.GetInput(1));
-  if (!filter || layer.GetInput(0)->shape.Back() != 1 || GetDepthMultiplier(layer) == 1) {
+  const Constant* filter = AsConstant(layer.GetInput(kFilter));
+  if (!filter || layer.GetInput(kInput)->shape.Back() != 1 || GetDepthMultiplier(layer) == 1) {
     return false;
   }
-  const uint32_t height = filter->shape[1], width = filter->shape[2], channels = filter->shape[3];
-  const ptrdiff_t pixel = channels, row = width * pixel;
-  Constant* plain =
-      CopyFilter(rewriter.context, WithDims(filter->shape, {channels, height, width, 1}), *filter,
-                 {0, {1, row, pixel, 0}});
-  rewriter.Builder().Create<qir::Conv2DLayer>(layer.GetOutput()->shape,
-                                              {layer.GetInput(0), plain, layer.GetInput(2)},
-                                              layer.stride, layer.padding, layer.dilationRate);
+
+  // The filter of a depthwise convolution has the extents (1, height, width, outputs), that of a
+  // plain one (outputs, height, width, inputs).
+  const uint32_t height = filter->shape[Dimensions::H], width = filter->shape[Dimensions::W],
+                 outputs = filter->shape[Dimensions::C];
+  const ptrdiff_t pixel = outputs, row = width * pixel;
+  Constant* plainFilter =
+      CopyFilter(rewriter.context, WithDims(filter->shape, {outputs, height, width, 1}), *filter,
+                 {.first = 0, .steps = {1, row, pixel, 0}});
+  rewriter.Builder().Create<qir::Conv2DLayer>(
+      layer.GetOutput()->shape, {layer.GetInput(kInput), plainFilter, layer.GetInput(kBias)},
+      layer.stride, layer.padding, layer.dilationRate);
   return true;
 }
 
 void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, uint32_t channels) {
   const Shape& result = layer.GetOutput()->shape;
-  const uint32_t all = result[3];
+  const uint32_t allChannels = result[Dimensions::C];
   GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
-  for (uint32_t first = 0; first < all; first += channels) {
-    const uint32_t count = std::min(channels, all - first);
-    const auto cut = [&](Tensor* tensor) {
+  for (uint32_t first = 0; first < allChannels; first += channels) {
+    const uint32_t count = std::min(channels, allChannels - first);
+    const auto sliceWithScales = [&](Tensor* tensor) {
       Tensor* part = SliceChannels(builder, tensor, first, count);
       part->shape.quant = tensor->shape.ForChannels(first, count);
       return part;
     };
     Shape part(result.type, result, result.ForChannels(first, count));
-    part[3] = count;
-    Tensor* bias = cut(layer.GetInput(2));
-    Tensor* weights = cut(layer.GetInput(1));
-    Tensor* picture = cut(layer.GetInput(0));
-    parts.push_back(CreateLike(builder, layer, part, picture, weights, bias));
+    part[Dimensions::C] = count;
+    Tensor* bias = sliceWithScales(layer.GetInput(kBias));
+    Tensor* weights = sliceWithScales(layer.GetInput(kFilter));
+    Tensor* input = sliceWithScales(layer.GetInput(kInput));
+    parts.push_back(CreateLike(builder, layer, part, input, weights, bias));
   }
-  builder.Create<qir::ConcatLayer>(result, parts, 3u);
+  builder.Create<qir::ConcatLayer>(result, parts, /*axis=*/3u);
 }
 
 bool IsStrided1x1Conv(const qir::Conv2DBase& layer) {
-  const Shape& filter = layer.GetInput(1)->shape;
-  return filter[1] == 1 && filter[2] == 1 && layer.dilationRate == kOne && layer.stride != kOne &&
-         !layer.padding.IsNonZero();
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  return filter[Dimensions::H] == 1 && filter[Dimensions::W] == 1 && layer.dilationRate == kOne &&
+         layer.stride != kOne && !layer.padding.IsNonZero();
 }
 
-// The first that applies ends the visit: what it makes is visited again.
+// Tries one step after another. The first that applies ends the visit: the layers that it adds are
+// visited in turn, so the other steps are tried on them.
 void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
-  for (auto* rewrite : {SplitPictures<qir::Conv2DLayer>, SplitDilatedIfAsked<qir::Conv2DLayer>,
+  for (auto* rewrite : {SplitLargeBatch<qir::Conv2DLayer>, SplitDilatedIfAsked<qir::Conv2DLayer>,
                         SkipPixelsBeforehand, RemoveZeroPoints<qir::Conv2DLayer>, FitInputChannels,
                         PadFilterToStride}) {
     if (rewrite(rewriter, layer)) return;
@@ -303,23 +345,27 @@ void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
 
 void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   for (auto* rewrite :
-       {SplitPictures<qir::DepthwiseConv2DLayer>, SplitDilatedIfAsked<qir::DepthwiseConv2DLayer>,
+       {SplitLargeBatch<qir::DepthwiseConv2DLayer>, SplitDilatedIfAsked<qir::DepthwiseConv2DLayer>,
         MakePlain, RemoveZeroPoints<qir::DepthwiseConv2DLayer>, FitChannels}) {
     if (rewrite(rewriter, layer)) return;
   }
 }
 
 void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) {
-  if (SplitPictures(rewriter, layer)) return;
-  const Constant *filter = AsConstant(layer.GetInput(1)), *bias = AsConstant(layer.GetInput(2));
+  if (SplitLargeBatch(rewriter, layer)) return;
+  const Constant *filter = AsConstant(layer.GetInput(kFilter)),
+                 *bias = AsConstant(layer.GetInput(kBias));
   if (!filter || !bias) return;
 
   const Shape& result = layer.GetOutput()->shape;
-  const uint32_t groups = layer.numGroups, inputs = filter->shape[3], outputs = result[3] / groups;
+  const uint32_t groups = layer.numGroups;
+  // The input and output channels of each group.
+  const uint32_t inputs = filter->shape[Dimensions::C], outputs = result[Dimensions::C] / groups;
   GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
   for (uint32_t group = 0; group < groups; ++group) {
-    const auto cut = [&](const Constant* whole) {
+    // Returns the group's part of the filter or the bias. The first axis of both are the outputs.
+    const auto getGroup = [&](const Constant* whole) {
       Shape part(whole->shape.type, whole->shape,
                  whole->shape.ForChannels(group * outputs, outputs));
       part[0] = outputs;
@@ -327,35 +373,38 @@ void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) 
       return builder.context.CreateConstant(part, data + size_t{group} * part.GetByteSize());
     };
     Shape part(result.type, result, result.ForChannels(group * outputs, outputs));
-    part[3] = outputs;
-    Tensor* input = SliceChannels(builder, layer.GetInput(0), group * inputs, inputs);
-    input->shape.quant = layer.GetInput(0)->shape.ForChannels(group * inputs, inputs);
-    parts.push_back(Add<qir::Conv2DLayer>(builder, part, {input, cut(filter), cut(bias)},
+    part[Dimensions::C] = outputs;
+    Tensor* input = SliceChannels(builder, layer.GetInput(kInput), group * inputs, inputs);
+    input->shape.quant = layer.GetInput(kInput)->shape.ForChannels(group * inputs, inputs);
+    parts.push_back(Add<qir::Conv2DLayer>(builder, part, {input, getGroup(filter), getGroup(bias)},
                                           layer.stride, layer.padding, layer.dilationRate));
   }
-  builder.Create<qir::ConcatLayer>(result, parts, 3u);
+  builder.Create<qir::ConcatLayer>(result, parts, /*axis=*/3u);
 }
 
 void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
-  Tensor *input = layer.GetInput(0), *weights = layer.GetInput(1);
+  Tensor *input = layer.GetInput(kInput), *weights = layer.GetInput(kFilter);
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
-  const bool isOpen = input->shape.IsDynamic();
+  const bool isDynamic = input->shape.IsDynamic();
   const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];
-  if (!isOpen && rows == 1 && ConnectTwice(rewriter, layer)) return;
-  if (!isOpen && !layer.HasDynamicWeight() && (rows == 1 || rows == 2 || rows == 4 || rows == 8)) {
+  if (!isDynamic && rows == 1 && ComputeRowTwice(rewriter, layer)) return;
+  // These numbers of rows have a command.
+  if (!isDynamic && !layer.HasDynamicWeight() &&
+      (rows == 1 || rows == 2 || rows == 4 || rows == 8)) {
     return;
   }
 
+  // A 1x1 convolution computes the same, with the rows as pixels.
   GraphBuilder builder = rewriter.Builder();
-  Dimensions picture =
-      isOpen ? Dimensions{qir::kDynamic, 1, 1, inputs} : Dimensions{1, rows, 1, inputs};
+  Dimensions dims =
+      isDynamic ? Dimensions{qir::kDynamic, 1, 1, inputs} : Dimensions{1, rows, 1, inputs};
   weights = Reshape(builder, weights, {outputs, 1, 1, inputs});
-  input = Reshape(builder, input, picture);
-  picture[3] = outputs;
+  input = Reshape(builder, input, dims);
+  dims[Dimensions::C] = outputs;
   Tensor* convolved =
-      Add<qir::Conv2DLayer>(builder, WithDims(result, picture), {input, weights, layer.GetInput(2)},
-                            kOne, NNPadding{}, kOne);
+      Add<qir::Conv2DLayer>(builder, WithDims(result, dims),
+                            {input, weights, layer.GetInput(kBias)}, kOne, NNPadding{}, kOne);
   Reshape(builder, convolved, result);
 }
 

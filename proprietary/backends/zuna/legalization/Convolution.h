@@ -2,7 +2,8 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// Convolutions of every kind, made of those that the accelerator has.
+// Rewrites of convolutions and fully connected layers that have no command of their own, or don't
+// fit the accelerator's buffers.
 
 namespace quiren::zuna {
 
@@ -11,21 +12,28 @@ void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer&
 void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer);
 void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer);
 
-// Single steps of these, for generations that choose among them by other rules. They answer whether
-// they apply.
+// RewriteConv2D and RewriteDepthwiseConv2D try these steps, among others, one after another. ZUNA
+// 3.0 chooses among them by rules of its own. Steps that return a bool return false, and change
+// nothing, if they don't apply.
 
-// One plain convolution for each phase of a dilated one; their results are interleaved.
+// Replaces a dilated convolution by plain ones, one for each phase, and interleaves their results.
+// See DilatedConvolution.h.
 bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer);
-// Takes the pixels that the layer reads, then computes them all.
+// Replaces a 1x1 convolution with a stride by a load of the pixels that it reads, and a convolution
+// with stride 1.
 bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer);
-// One channel that becomes many, each with a filter of its own, is what plain convolutions do.
+// Replaces a depthwise convolution of a single input channel by a plain one, which computes the
+// same.
 bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer);
-// Computes so many input channels at a time, and adds up what comes out.
+// Replaces a convolution by several that read `channels` input channels each, and adds up their
+// results.
 void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint32_t channels);
-// So many channels at a time, side by side. Each has a single output.
+// Replaces a depthwise convolution by several that compute `channels` channels each, and
+// concatenates their results. The layer must have one output for each input channel.
 void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, uint32_t channels);
 
-// A single tap that skips pixels: these can be skipped beforehand.
+// Returns whether SkipPixelsBeforehand applies: whether the layer is a 1x1 convolution with a
+// stride, and without padding or dilation.
 bool IsStrided1x1Conv(const qir::Conv2DBase& layer);
 
 }  // namespace quiren::zuna

@@ -15,12 +15,16 @@ using qir::Tensor;
 
 namespace {
 
-// With more channels, the weights from every one to every other take megabytes: they are counted as
-// columns of fewer channels then. Below five the accelerator would keep them differently.
-constexpr uint32_t kMaxChannels = 256, kMaxExtent = 65535;
-// Where that can't be, so many take some 30 MB.
-constexpr uint32_t kMostChannels = 4095;
+// A dummy convolution has a weight from each channel to every channel, which can take megabytes. A
+// tensor with more than kManyChannels is therefore reshaped, so that it has fewer channels and more
+// columns, but at most kMaxExtent columns.
+constexpr uint32_t kManyChannels = 256, kMaxExtent = 65535;
+// The largest number of channels that is converted if the tensor can't be reshaped. The weights
+// then take some 30 MB.
+constexpr uint32_t kMaxChannels = 4095;
 
+// Returns a small divisor of `channels`, or `channels` if there is none. The divisor isn't below 5,
+// since the accelerator stores tensors with up to 4 channels differently.
 uint32_t GetFewChannels(uint32_t channels) {
   for (uint32_t divisor = 16; divisor > 4; --divisor) {
     if (channels % divisor == 0) return divisor;
@@ -28,14 +32,16 @@ uint32_t GetFewChannels(uint32_t channels) {
   return channels;
 }
 
-// The weights of `input` and the bias that goes with them.
+// Adds a dummy convolution of kind T, and marks it with "IsDummyConv" if its factor is 1. Its bias
+// is 0.
 template <typename T>
-Tensor* Convolve(qir::GraphBuilder& builder, const Shape& result, Tensor* input, Constant* weights,
-                 const DummyWeight& weight) {
+Tensor* AddDummyConvolution(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
+                            Constant* weights, const DummyWeight& weight) {
   Tensor* bias = MakeBiasTensor(builder.context, result, input, weights, nullptr);
   qir::Layer* layer = builder.Create<T>(result, {input, weights, bias}, kOne, NNPadding{}, kOne);
   const float factor = weight.value * (input->shape.IsQuantized() ? weight.scale : 1);
-  if (std::abs(factor - 1) < 0x1p-20f) {
+  const bool isOne = std::abs(factor - 1) < 0x1p-20f;  // includes DummyWeight's default scale
+  if (isOne) {
     layer->annotations.Set(builder.context.InternString("IsDummyConv"),
                            builder.context.CreateBoolAnnotation());
   }
@@ -47,14 +53,16 @@ Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const DummyWei
   return {type.type, dims, type.IsQuantized() ? weight.scale : 1.0f};
 }
 
-Constant* Fill(qir::Context& context, const Shape& type, const DummyWeight& weight) {
+// Returns a constant of which every element is the weight.
+Constant* FillWithWeight(qir::Context& context, const Shape& type, const DummyWeight& weight) {
   return IsFloat(type.type)
              ? WriteNumbers(context, type, weight.value)
              : context.CreateFilledConstant(type, static_cast<int32_t>(weight.value));
 }
 
-// Whether a command can convert pictures of so many channels. The weights stay unwritten: they take
-// far longer than the answer.
+// Returns whether a single command can convert a tensor of type `from` to type `result`. Leaves the
+// weights of the convolution uninitialised, since filling them would take far longer than the
+// answer.
 bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
   qir::Context& context = rewriter.context;
   const uint32_t channels = from.Back();
@@ -66,10 +74,12 @@ bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
       result, {input, weights, bias}, kOne, NNPadding{}, kOne));
 }
 
-// Null when it fails.
+// Adds the layers that convert `input` to the type and the extents of `result`, and multiply it by
+// `weight`. Returns nullptr if that isn't possible.
 Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
                 const DummyWeight& weight = {}) {
-  // Commands know no numbers of 32 bits. Only constants can have them.
+  // The accelerator doesn't read 32-bit elements. Only constants can have them, and are converted
+  // here.
   const Constant* constant = AsConstant(input);
   if (constant && GetDataTypeSize(constant->shape.type) == 4) {
     const auto numbers = ReadNumbers(*constant);
@@ -79,38 +89,43 @@ Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
   }
 
   const Shape& from = input->shape;
-  Dimensions picture =
-      from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
+  Dimensions dims = from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
+  // A depthwise convolution has only one weight for each channel. Before ZUNA 3.0, it can't write
+  // elements of another size than it reads.
   const bool isDepthwise = rewriter.target >= compiler::TargetId::ZUNA_3_0 ||
                            GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
-  if (!isDepthwise && picture[3] > kMaxChannels) {
-    const uint32_t channels = GetFewChannels(picture[3]);
-    const uint64_t columns = uint64_t{picture[2]} * (picture[3] / channels);
-    if (columns <= kMaxExtent) picture = {picture[0], picture[1], uint32_t(columns), channels};
-    if (picture[3] > kMostChannels) {
+  if (!isDepthwise && dims[Dimensions::C] > kManyChannels) {
+    const uint32_t channels = GetFewChannels(dims[Dimensions::C]);
+    const uint64_t columns = uint64_t{dims[Dimensions::W]} * (dims[Dimensions::C] / channels);
+    if (columns <= kMaxExtent) {
+      dims = {dims[Dimensions::N], dims[Dimensions::H], uint32_t(columns), channels};
+    }
+    if (dims[Dimensions::C] > kMaxChannels) {
       rewriter.Fail(
-          fmt::format("it converts {} channels, more than {}", picture[3], kMostChannels));
+          fmt::format("it converts {} channels, more than {}", dims[Dimensions::C], kMaxChannels));
       return nullptr;
     }
-    // Else it would be made in parts. Their sum has 16 bits, and would have to be converted again.
-    Dimensions part = picture;
-    if (!picture.IsDynamic()) part[0] = std::min(picture[0], kMaxBatch);
-    if (picture[3] > kMaxChannels && GetDataTypeSize(result.type) == 1 &&
+
+    // A convolution that doesn't fit the buffers is cut into parts, whose sum has 16 bits. For an
+    // 8-bit result, that sum would have to be converted in turn, so the layer is refused.
+    Dimensions part = dims;
+    if (!dims.IsDynamic()) part[Dimensions::N] = std::min(dims[Dimensions::N], kMaxBatch);
+    if (dims[Dimensions::C] > kManyChannels && GetDataTypeSize(result.type) == 1 &&
         !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part))) {
       rewriter.Fail(
-          fmt::format("it converts {} channels, which don't fit the buffers", picture[3]));
+          fmt::format("it converts {} channels, which don't fit the buffers", dims[Dimensions::C]));
       return nullptr;
     }
   }
 
   qir::GraphBuilder builder = rewriter.Builder();
-  input = Reshape(builder, input, picture);
-  const Shape converted(result.type, picture, result.quant);
+  input = Reshape(builder, input, dims);
+  const Shape converted(result.type, dims, result.quant);
   Tensor* output;
   if (isDepthwise) {
-    const Shape type = MakeWeightType(input, {1, 1, 1, picture[3]}, weight);
-    output = Convolve<qir::DepthwiseConv2DLayer>(builder, converted, input,
-                                                 Fill(builder.context, type, weight), weight);
+    const Shape type = MakeWeightType(input, {1, 1, 1, dims[Dimensions::C]}, weight);
+    output = AddDummyConvolution<qir::DepthwiseConv2DLayer>(
+        builder, converted, input, FillWithWeight(builder.context, type, weight), weight);
   } else {
     output = CreateDummyConv2D(builder, converted, input, weight);
   }
@@ -122,19 +137,20 @@ Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
 Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
                           const DummyWeight& weight) {
   const uint32_t channels = input->shape.Back();
+  // The weights from each channel to itself are `weight`, all others are 0.
   const Shape type = MakeWeightType(input, {channels, 1, 1, channels}, weight);
-  const Constant* one = Fill(builder.context, {type.type, {1}}, weight);
+  const Constant* one = FillWithWeight(builder.context, {type.type, {1}}, weight);
   const size_t size = GetDataTypeSize(type.type);
   auto data = builder.context.AllocateArray<char>(type.GetByteSize());
   std::memset(data.data(), 0, data.size());
   for (size_t i = 0; i < channels; ++i) {
     std::memcpy(&data[i * (channels + 1) * size], one->data, size);
   }
-  return Convolve<qir::Conv2DLayer>(builder, result, input,
-                                    builder.context.CreateConstant(type, data.data()), weight);
+  return AddDummyConvolution<qir::Conv2DLayer>(
+      builder, result, input, builder.context.CreateConstant(type, data.data()), weight);
 }
 
-// The first generations need a weight with more digits to get floats right.
+// ZUNA 1.5 and 1.7 need a weight with more digits than 1 to compute precise floats.
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer) {
   const bool isOld = rewriter.target < compiler::TargetId::ZUNA_2_0;
   Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
@@ -162,10 +178,7 @@ void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
   const auto requantize = [](qir::GraphBuilder& builder, const Shape& part, Tensor* input) {
     return Add<qir::RequantizeLayer>(builder, part, input);
   };
-  const bool hasPictures = result.GetRank() == 4;
-  if (hasPictures && SplitBatch(rewriter, layer.GetInput(0), result, requantize)) {
-    return;
-  }
+  if (result.GetRank() == 4 && SplitBatch(rewriter, layer.GetInput(0), result, requantize)) return;
   AddZeros(rewriter, layer);
 }
 

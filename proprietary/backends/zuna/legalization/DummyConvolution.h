@@ -2,36 +2,44 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// A convolution that multiplies every channel by 1: the accelerator converts types on the way out
-// of one.
+// The accelerator has no command that only converts elements to another type. But convolutions can
+// write another type than they read. So conversions become a convolution that multiplies every
+// channel by 1, which is called a dummy convolution. Only a conversion between quantised types with
+// as many bits adds 0 instead, see AddZeros.
 
 namespace quiren::zuna {
 
-// What stands for 1, or another factor: value times scale, or the value alone behind floats.
+// The weight with which a dummy convolution multiplies. For a quantised input, it multiplies by
+// value * scale. For a float input, it multiplies by `value` alone.
 struct DummyWeight {
   float value = 1;
-  float scale = 0x1.fffffcp-1f;  // a factor of 1 itself has no room in the output stage
+  // Just below 1: the output stage of ZUNA 1.5 and 1.7 has no room for a factor of 1.
+  float scale = 0x1.fffffcp-1f;
 };
 
-// Exactly 1, for passes that only want to move data.
+// Returns a weight of exactly 1, for passes that only want to move data.
 inline DummyWeight GetCopyingWeight(const qir::Shape& input) {
   return input.IsQuantized() ? DummyWeight{64, 1.0f / 64} : DummyWeight{};
 }
 
-// To a result with the extents of `input`, of any type. Passes that merge conversions into
-// convolutions know it by its annotation "IsDummyConv".
+// Adds a dummy convolution of `input`. `result` has the extents of `input`, and any type. If the
+// factor is 1, the layer gets the annotation "IsDummyConv", by which the passes that merge
+// conversions into convolutions recognise it.
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
                                qir::Tensor* input, const DummyWeight& weight = {});
 
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
-// The same for numbers that have to be multiplied on the way. Their products may be larger than
-// halves where these are quantised.
+void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
+
+// Convert `input` to the type of `result`, and multiply it by `factor` on the way. QuantizeTimes
+// can compute products that would be too large for half precision, as long as the result can hold
+// them.
 qir::Tensor* DequantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
                              float factor);
 void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result, float factor);
-void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
-// The same numbers in another type of the same width: adds 0 to them.
+
+// Converts the layer's operand to another type with as many bits, by adding 0 to it.
 void AddZeros(Rewriter& rewriter, const qir::Layer& layer);
 
 }  // namespace quiren::zuna

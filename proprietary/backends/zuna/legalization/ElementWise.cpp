@@ -18,11 +18,12 @@ using qir::Tensor;
 
 namespace {
 
-// Cutting an operand up costs a load and an operation for each piece. For more pieces than these
-// it is cheaper to repeat the other operand.
+// The largest number of pieces into which the larger operand is cut. Each costs a load and an
+// operation. If there were more, it is cheaper to repeat the smaller operand.
 constexpr uint32_t kMaxPieces = 64;
 
-// How often `source` repeats along the axes of `target`; nothing when it has these extents already.
+// Returns how often `source` must be repeated along each axis to get the extents of `target`.
+// Returns std::nullopt if it has these extents already, or can't be repeated to them.
 std::optional<Dimensions> GetRepeats(const Tensor* target, const Tensor* source) {
   auto multiples = GetBroadcastMultiples(target->shape, source->shape);
   if (multiples && llvm::all_of(*multiples, [](uint32_t count) { return count == 1; })) {
@@ -31,9 +32,12 @@ std::optional<Dimensions> GetRepeats(const Tensor* target, const Tensor* source)
   return multiples;
 }
 
-// One value becomes a row of channels: a convolution with as many filters of 1.
+// Returns a tensor with a single element, repeated `count` times along the channels. A convolution
+// does that: it has `count` outputs, each of which multiplies the element by 1.
 Tensor* RepeatChannels(GraphBuilder& builder, Tensor* value, uint32_t count) {
   const Shape& type = value->shape;
+  // A quantised weight is stored as 2 with a scale of 0.5. With a scale of 1, the factor of the
+  // output stage would be 1, which ZUNA 1.5 and 1.7 can't hold.
   const Shape ones(type.type, {count, 1, 1, 1}, type.IsQuantized() ? 0.5f : 1.0f);
   Constant* filter = builder.context.CreateFilledConstant(ones, type.IsQuantized() ? 2 : 1);
   const Shape result = WithDims(type, {1, 1, 1, count});
@@ -41,37 +45,46 @@ Tensor* RepeatChannels(GraphBuilder& builder, Tensor* value, uint32_t count) {
   return Add<qir::Conv2DLayer>(builder, result, {value, filter, bias}, kOne, NNPadding{}, kOne);
 }
 
-// One step towards a tensor that repeats along the axes of another: the innermost axis. Constants
-// repeat while compiling; null when they can't.
-Tensor* Repeat(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
-               const Dimensions& target) {
+// Repeats a tensor towards the extents `target`. Constants are repeated at compile time, along all
+// axes. Other tensors are only repeated along the innermost axis that needs it: the new layers are
+// visited again, which repeats the remaining axes. Returns nullptr if a constant can't be repeated.
+Tensor* RepeatInnermostAxis(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
+                            const Dimensions& target) {
   if (const Constant* constant = AsConstant(tensor)) {
     return ExpandConstant(builder.context, WithDims(tensor->shape, target), *constant);
   }
+
+  // Give the tensor as many axes as the target.
   Dimensions dims(std::vector<uint32_t>(repeats.size() - tensor->shape.size(), 1));
   for (uint32_t extent : tensor->shape) dims.push_back(extent);
   tensor = Reshape(builder, tensor, dims);
+
   size_t axis = repeats.size() - 1;
   while (repeats[axis] == 1) --axis;
-  const bool isReal = tensor->shape.IsQuantized() || IsFloat(tensor->shape.type);
-  return axis == 3 && HasSingleElement(dims) && isReal
+  const bool canConvolve = tensor->shape.IsQuantized() || IsFloat(tensor->shape.type);
+  return axis == Dimensions::C && HasSingleElement(dims) && canConvolve
              ? RepeatChannels(builder, tensor, repeats[axis])
              : TileAlongAxis(builder, tensor, axis, repeats[axis]);
 }
 
-// T is the operation, Swapped the one with its operands exchanged, and ChannelWise takes one value
-// for each channel.
+// Rewrites an operation T if its operands have different extents, or if ZUNA 3.0 should read them
+// in the other order. Swapped is the operation that gives the same result with exchanged operands,
+// such as RSub for Sub. ChannelWise is the operation whose second operand has one value for each
+// channel.
 template <typename T, typename Swapped, typename ChannelWise>
-void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+void RewriteBroadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
-  const bool isOnlySecondOpen = b->shape.IsDynamic() && !a->shape.IsDynamic();
-  if (isOnlySecondOpen || GetRepeats(b, a)) {
+
+  // Make the smaller operand the second one.
+  const bool isOnlySecondDynamic = b->shape.IsDynamic() && !a->shape.IsDynamic();
+  if (isOnlySecondDynamic || GetRepeats(b, a)) {
     builder.Create<Swapped>(result, {b, a});
     return;
   }
 
+  // Subtracting a constant for each channel is adding its negative.
   constexpr bool kIsDifference = std::is_same_v<T, qir::ElementWiseSubLayer>;
   if constexpr (kIsDifference) {
     const Constant* constant = AsConstant(b);
@@ -91,7 +104,7 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     return;
   }
 
-  // Newer generations take the first operand over from a convolution.
+  // ZUNA 3.0 can take the first operand straight from the convolution that computes it.
   if (rewriter.target >= compiler::TargetId::ZUNA_3_0 && IsSecondOperandFromLaterConv(layer)) {
     builder.Create<Swapped>(result, {b, a});
     return;
@@ -107,6 +120,9 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   }
   const auto& broadcasts = rewriter.questions.broadcasts;
   if (broadcasts && broadcasts(a->shape, b->shape)) return;
+
+  // If the second operand is repeated along a single axis, cut the first one into pieces along that
+  // axis.
   const size_t rank = repeats->size();
   const auto isRepeated = [](uint32_t count) { return count != 1; };
   const size_t axis = llvm::find_if(*repeats, isRepeated) - repeats->begin();
@@ -114,37 +130,42 @@ void Broadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   if (!b->IsConstant() && axis + 1 != rank && llvm::count_if(*repeats, isRepeated) == 1 &&
       count <= kMaxPieces && rank <= 4) {
     std::vector<Tensor*> pieces;
-    Shape from = a->shape, to = result;
-    from[axis] = to[axis] = 1;
+    Shape operandPiece = a->shape, resultPiece = result;
+    operandPiece[axis] = resultPiece[axis] = 1;
     std::array<uint32_t, 4> offset = {};
     for (uint32_t& i = offset[4 - rank + axis]; i < count; ++i) {
-      Tensor* piece = Load(builder, from, a, {offset[0], offset[1], offset[2], offset[3]});
-      pieces.push_back(Add<T>(builder, to, {piece, b}));
+      Tensor* piece = Load(builder, operandPiece, a, {offset[0], offset[1], offset[2], offset[3]});
+      pieces.push_back(Add<T>(builder, resultPiece, {piece, b}));
     }
     builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(axis));
     return;
   }
-  Tensor* repeated = Repeat(builder, b, *repeats, a->shape);
+
+  Tensor* repeated = RepeatInnermostAxis(builder, b, *repeats, a->shape);
   if (!repeated) return rewriter.Fail("it repeats a constant along an unknown extent");
   builder.Create<T>(result, {a, repeated});
 }
 
-// A type that just holds these numbers.
-Shape FitType(qir::DataType type, const Dimensions& dims, llvm::ArrayRef<float> numbers) {
+// Returns a shape with the element type `type`, quantised so that its range just holds `numbers`
+// and 0.
+Shape MakeTypeForRange(qir::DataType type, const Dimensions& dims, llvm::ArrayRef<float> numbers) {
   if (!IsQuantized(type)) return {type, dims};
   const float low = std::min(0.0f, *std::min_element(numbers.begin(), numbers.end()));
   const float high = std::max(0.0f, *std::max_element(numbers.begin(), numbers.end()));
-  const float steps = GetDataTypeSize(type) == 1 ? 255 : 65535;
+  const float steps = GetDataTypeSize(type) == 1 ? 255 : 65535;  // from the lowest to the highest
   if (!IsAsymmetric(type)) return {type, dims, 2 * std::max(-low, high) / (steps - 1)};
-  const int32_t first = IsUnsignedInteger(type) ? 0 : -int32_t(steps / 2 + 1);
+  const int32_t lowestInteger = IsUnsignedInteger(type) ? 0 : -int32_t(steps / 2 + 1);
   const float scale = (high - low) / steps;
-  return {type, dims, scale, first + int32_t(std::round(-low / scale))};
+  return {type, dims, scale, lowestInteger + int32_t(std::round(-low / scale))};
 }
 
-void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+// Divides by multiplying with reciprocals. Those of a constant divisor are computed at compile
+// time.
+void RewriteDivision(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
+
   if (const Constant* constant = AsConstant(b)) {
     auto numbers = ReadNumbers(*constant);
     if (!numbers || !(IsFloat(b->shape.type) || b->shape.IsQuantized())) {
@@ -155,26 +176,30 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     if (b->shape.IsQuantized() && llvm::any_of(*numbers, isInfinite)) {
       return rewriter.Fail("it divides by 0");
     }
-    const Shape type = FitType(b->shape.type, b->shape, *numbers);
+
+    const Shape type = MakeTypeForRange(b->shape.type, b->shape, *numbers);
     if (GetDataTypeSize(type.type) == 1 && result.IsQuantized()) {
-      // All share one scale: what they are off by counts as often as the dividend is large. Up to a
-      // step of the result, that moves none by more than one.
+      // The reciprocals share one scale, and are rounded to it. The rounding error is multiplied by
+      // the dividend. If the product can be larger than a step of the result, 8 bits aren't precise
+      // enough.
       const auto [lowest, highest] = qir::GetRange(a->shape);
-      float rounding = 0;
+      float roundingError = 0;
       for (float number : *numbers) {
-        rounding = std::max(rounding, std::abs(std::remainder(number, type.GetScale())));
+        roundingError = std::max(roundingError, std::abs(std::remainder(number, type.GetScale())));
       }
-      if (std::max(-lowest, highest) * rounding > result.GetScale() &&
+      if (std::max(-lowest, highest) * roundingError > result.GetScale() &&
           ComputeInHalves(rewriter, layer)) {
         return;
       }
     }
+
     Constant* reciprocals = WriteNumbers(builder.context, type, *numbers);
     builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocals});
     return;
   }
   if (ComputeInHalves(rewriter, layer)) return;
 
+  // 1 / b needs no multiplication.
   const Constant* dividend = AsConstant(a);
   const auto numbers = dividend ? ReadNumbers(*dividend) : std::nullopt;
   const bool isOne = numbers && GetBroadcastMultiples(b->shape, a->shape) &&
@@ -183,41 +208,44 @@ void Divide(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   if (!isOne) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
 }
 
-// Halves have lost what distinguishes nearly equal numbers. 16-bit integers keep it, and have room
-// for every difference whose square the result can hold. False where the element-wise stage has no
-// factors for that.
-bool SquareDifferenceOfIntegers(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+// Computes a squared difference in 16-bit integers. In half precision, the difference of two nearly
+// equal numbers would have few correct digits. The difference gets the finest scale that still has
+// room for every difference whose square the result can hold. Returns false if an operand or the
+// result isn't quantised, or if the element-wise stage doesn't have the factors that this scale
+// needs.
+bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using qir::DataType;
   const Shape &a = layer.GetFirstInput()->shape, &b = layer.GetSecondInput()->shape,
               &result = layer.GetOutput()->shape;
   for (const Shape* type : {&a, &b, &result}) {
     if (!type->IsQuantized() || type->IsPerChannelQuantized()) return false;
   }
-  constexpr double kSteps = 32767, kLargestFactor = 2048;  // of an operand in a difference
+  constexpr double kMaxInt16 = 32767;
+  constexpr double kMaxFactor = 2048;  // by which the stage can multiply an operand of a difference
   const auto [lowestA, highestA] = qir::GetRange(a);
   const auto [lowestB, highestB] = qir::GetRange(b);
   const double highest = qir::GetRange(result).second;
-  const double largest =
+  const double largestDifference =
       std::min(std::sqrt(highest), std::max(highestA - lowestB, highestB - lowestA));
-  const float step =
-      std::max(largest / kSteps, std::max(a.GetScale(), b.GetScale()) / kLargestFactor);
-  const Shape difference(DataType::Int16Symmetric, result, step);
-  const bool isWide = result.type == DataType::Int16Symmetric;
+  const float scale =
+      std::max(largestDifference / kMaxInt16, std::max(a.GetScale(), b.GetScale()) / kMaxFactor);
+  const Shape difference(DataType::Int16Symmetric, result, scale);
+  const bool is16Bit = result.type == DataType::Int16Symmetric;
   const Shape square =
-      isWide ? result : Shape(DataType::Int16Symmetric, result, float(highest / kSteps));
-  if (step * step >= square.GetScale()) return false;
+      is16Bit ? result : Shape(DataType::Int16Symmetric, result, float(highest / kMaxInt16));
+  if (scale * scale >= square.GetScale()) return false;
 
   GraphBuilder builder = rewriter.Builder();
   Tensor* x = ToInt16(builder, layer.GetFirstInput(), a.GetScale());
   Tensor* y = ToInt16(builder, layer.GetSecondInput(), b.GetScale());
   x = Add<qir::ElementWiseSubLayer>(builder, difference, {x, y});
   x = Add<qir::SquareLayer>(builder, square, x);
-  if (!isWide) builder.Create<qir::RequantizeLayer>(result, x);
+  if (!is16Bit) builder.Create<qir::RequantizeLayer>(result, x);
   return true;
 }
 
-void SquareDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  if (SquareDifferenceOfIntegers(rewriter, layer) || ComputeInHalves(rewriter, layer)) return;
+void RewriteSquaredDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  if (SquareDifferenceIn16Bits(rewriter, layer) || ComputeInHalves(rewriter, layer)) return;
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
   const auto* difference = builder.Create<qir::ElementWiseSubLayer>(
@@ -236,15 +264,19 @@ bool HasChannelWiseCommand(compiler::TargetId::Kind target, const qir::ElementWi
 void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high) {
   Tensor* x = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
-  const float step = x->shape.GetScale();
-  const auto isRoundedOff = [&](float bound) {
-    return std::abs(std::remainder(bound, step)) > result.GetScale() / 2 &&
-           !IsWithinRange(x->shape, FitType(x->shape.type, {}, {-bound, bound}));
+  const float scale = x->shape.GetScale();
+  // Returns whether rounding a bound to the scale of the operand would change the result. It
+  // doesn't if the operand can't go beyond the bound anyway.
+  const auto isImprecise = [&](float bound) {
+    return std::abs(std::remainder(bound, scale)) > result.GetScale() / 2 &&
+           !IsWithinRange(x->shape, MakeTypeForRange(x->shape.type, {}, {-bound, bound}));
   };
-  if (!x->shape.IsQuantized() || !(isRoundedOff(low) || isRoundedOff(high))) return;
+  if (!x->shape.IsQuantized() || !(isImprecise(low) || isImprecise(high))) return;
+
   GraphBuilder builder = rewriter.Builder();
-  if (low == 0 && IsWithinRange(result, FitType(result.type, {}, high))) {
-    builder.Create<qir::ReLULayer>(result, x);  // the type of the result has the other bound
+  if (low == 0 && IsWithinRange(result, MakeTypeForRange(result.type, {}, high))) {
+    // The range of the result ends at `high`, so larger numbers are cut off anyway.
+    builder.Create<qir::ReLULayer>(result, x);
     return;
   }
   qir::LayerPtr<> copy = builder.context.Clone(layer);
@@ -256,27 +288,27 @@ void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using namespace qir;  // NOLINT: a table of its layers
   switch (layer.GetKind()) {
     case LayerKind::ElementWiseAddLayer:
-      return Broadcast<ElementWiseAddLayer, ElementWiseAddLayer, ChannelWiseAddLayer>(rewriter,
-                                                                                      layer);
+      return RewriteBroadcast<ElementWiseAddLayer, ElementWiseAddLayer, ChannelWiseAddLayer>(
+          rewriter, layer);
     case LayerKind::ElementWiseMulLayer:
-      return Broadcast<ElementWiseMulLayer, ElementWiseMulLayer, ChannelWiseMulLayer>(rewriter,
-                                                                                      layer);
+      return RewriteBroadcast<ElementWiseMulLayer, ElementWiseMulLayer, ChannelWiseMulLayer>(
+          rewriter, layer);
     case LayerKind::ElementWiseSubLayer:
-      return Broadcast<ElementWiseSubLayer, ElementWiseRSubLayer, ChannelWiseSubLayer>(rewriter,
-                                                                                       layer);
+      return RewriteBroadcast<ElementWiseSubLayer, ElementWiseRSubLayer, ChannelWiseSubLayer>(
+          rewriter, layer);
     case LayerKind::ElementWiseRSubLayer:
-      return Broadcast<ElementWiseRSubLayer, ElementWiseSubLayer, ChannelWiseRSubLayer>(rewriter,
-                                                                                        layer);
+      return RewriteBroadcast<ElementWiseRSubLayer, ElementWiseSubLayer, ChannelWiseRSubLayer>(
+          rewriter, layer);
     case LayerKind::ElementWiseMaxLayer:
-      return Broadcast<ElementWiseMaxLayer, ElementWiseMaxLayer, ChannelWiseMaxLayer>(rewriter,
-                                                                                      layer);
+      return RewriteBroadcast<ElementWiseMaxLayer, ElementWiseMaxLayer, ChannelWiseMaxLayer>(
+          rewriter, layer);
     case LayerKind::ElementWiseMinLayer:
-      return Broadcast<ElementWiseMinLayer, ElementWiseMinLayer, ChannelWiseMinLayer>(rewriter,
-                                                                                      layer);
+      return RewriteBroadcast<ElementWiseMinLayer, ElementWiseMinLayer, ChannelWiseMinLayer>(
+          rewriter, layer);
     case LayerKind::ElementWiseDivLayer:
-      return Divide(rewriter, layer);
+      return RewriteDivision(rewriter, layer);
     default:
-      return SquareDifference(rewriter, layer);
+      return RewriteSquaredDifference(rewriter, layer);
   }
 }
 

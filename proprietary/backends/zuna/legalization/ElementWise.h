@@ -4,16 +4,20 @@
 
 namespace quiren::zuna {
 
-// Whether the accelerator has a command for this operation of a picture and `values`, one for each
-// channel or one for all.
+// Returns whether the accelerator has a channel-wise command for this operation. Such a command
+// takes one value of `values` for each channel of the other operand, or a single one for all
+// channels.
 bool HasChannelWiseCommand(compiler::TargetId::Kind target, const qir::ElementWiseBase& layer,
                            const qir::Tensor& values);
 
-// Operands whose extents differ: as one value for each channel, in pieces, or repeated.
+// Rewrites operations whose operands have different extents. They become channel-wise operations,
+// are cut into pieces, or the smaller operand is repeated. Also rewrites divisions and squared
+// differences, for which there is no command.
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer);
 
-// A layer that cuts off at these bounds. They are rounded to the steps of its operand, and those of
-// its result can be finer.
+// Rewrites a layer that clamps its operand to the range from `low` to `high`. The accelerator
+// rounds these bounds to the scale of the operand. If the result has a finer scale, that would be
+// visible, so the operand is converted to the type of the result first.
 void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high);
 
 }  // namespace quiren::zuna

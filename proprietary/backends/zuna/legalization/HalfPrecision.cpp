@@ -16,10 +16,11 @@ namespace {
 
 constexpr float kLargestHalf = 65504;
 
-// Operands that are x times as large make results that are x^degree times as large.
+// How the result of a function grows with its operands: if these are multiplied by x, the result is
+// multiplied by x^degree. For example, the degree of a square is 2.
 struct Growth {
-  float degree = 0;       // or 0, for functions that aren't so
-  uint32_t operands = 1;  // that have to be as large, the first ones
+  float degree = 0;       // 0 for functions that don't grow like this, such as a sigmoid
+  uint32_t operands = 1;  // how many operands must be multiplied by the same x, from the first on
 };
 Growth GetGrowth(const qir::Layer& layer) {
   if (layer.Is<qir::PowLayer>()) {
@@ -38,56 +39,75 @@ Growth GetGrowth(const qir::Layer& layer) {
   return layer.Is<qir::ElementWiseBase, qir::ChannelWiseAddLayer>() ? Growth{1, 2} : Growth{};
 }
 
+// Returns the largest absolute value that the type can hold.
 float GetLargest(const Shape& type) {
   if (!type.IsQuantized()) return kLargestHalf;
   const auto [lowest, highest] = qir::GetRange(type);
   return static_cast<float>(std::max(-lowest, highest));
 }
 
-// What a tensor is multiplied by on its way into halves: at most `factor`, and what the command can
-// hold. A power of two keeps all digits. Bytes get one as their scale: halves hold them exactly
-// then.
+// Rounds down the factor by which a tensor is multiplied when it is converted to half precision.
+// Before that, brings it into the range from kMinFactor to the largest factor that a command can
+// hold.
+//
+// The factor is a power of two, since multiplying by it loses no digits. An 8-bit element is its
+// stored value times a scale. For these, factor * scale becomes a power of two instead: half
+// precision then holds every product exactly.
 float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
-  const float most = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
+  constexpr float kMinFactor = 0x1p-24f;
+  const float maxFactor = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
   const float unit = GetDataTypeSize(type.type) == 1 ? type.GetScale() : 1;
-  return std::exp2(std::floor(std::log2(std::clamp(factor, 0x1p-24f, most) * unit))) / unit;
+  const float exponent = std::floor(std::log2(std::clamp(factor, kMinFactor, maxFactor) * unit));
+  return std::exp2(exponent) / unit;
 }
 
-// What operands are multiplied by, and their result with them, so that halves hold it well: they
-// end at 65504, and the smallest have few digits.
+// The factors by which a layer's operands are multiplied before it is computed in half precision,
+// and the factor by which that multiplies its result. They keep the numbers in the middle of the
+// range: half precision ends at 65504, and its smallest numbers have few digits.
 struct Factors {
   float first = 1, second = 1, result = 1;
 };
-// Nothing for quantised results that are too small or too large even so.
+// Returns std::nullopt if there are no factors that bring a quantised result into the range.
 std::optional<Factors> FindFactors(const Rewriter& rewriter, const qir::Layer& layer) {
-  constexpr float kLeastHalf = 0x1p-24f, kUsualHalf = 128;
+  constexpr float kSmallestHalf = 0x1p-24f, kMiddleHalf = 128;
   const auto [degree, operands] = GetGrowth(layer);
   const Shape& result = layer.GetOutput()->shape;
   Factors factors;
   if (degree == 0 || !result.IsQuantized() || result.IsPerChannelQuantized()) return factors;
   const float largest = GetLargest(result);
+
+  // The operand that decides is the first one, or the larger one if both get the same factor.
   const Shape *type = &layer.GetInput(0)->shape,
               *other = &layer.GetInput(layer.GetNumInputs() - 1)->shape;
   if (operands == 2 && GetLargest(*other) > GetLargest(*type)) type = other;
   if (layer.Is<qir::ElementWiseDivLayer>() && other->IsQuantized()) {
-    factors.second = RoundFactor(rewriter, *other, kUsualHalf / GetLargest(*other));
+    factors.second = RoundFactor(rewriter, *other, kMiddleHalf / GetLargest(*other));
   }
-  // Halves themselves only become smaller, and no more than they have to.
+
+  // Choose the factor of the result so that its largest number becomes `wantedLargest`. Operands
+  // that are in half precision already are only made smaller, and no more than necessary. In the
+  // end, the result is multiplied by 1 / factor, which must be in the range of half precision, too.
   const bool isInteger = type->IsQuantized();
-  const float usual = isInteger ? kUsualHalf : kLargestHalf * std::exp2(-std::abs(degree));
-  const float wanted = std::clamp(usual / largest, 1.5f / kLargestHalf, isInteger ? 0x1p14f : 1.0f);
-  float first = std::pow(wanted * factors.second, 1 / degree);
+  const float wantedLargest = isInteger ? kMiddleHalf : kLargestHalf * std::exp2(-std::abs(degree));
+  const float minFactor = 1.5f / kLargestHalf, maxFactor = isInteger ? 0x1p14f : 1.0f;
+  const float wantedFactor = std::clamp(wantedLargest / largest, minFactor, maxFactor);
+
+  // Derive the factor of the operands from it. RoundFactor can halve it, so ask for twice as much
+  // if there is room.
+  float first = std::pow(wantedFactor * factors.second, 1 / degree);
   if (degree > 0) first = std::min(2 * first, kLargestHalf / GetLargest(*type));
   factors.first = RoundFactor(rewriter, *type, first);
   factors.result = std::pow(factors.first, degree) / factors.second;
   if (operands == 2) factors.second = factors.first;
-  const bool fits = factors.result * result.GetScale() >= kLeastHalf &&
+
+  const bool fits = factors.result * result.GetScale() >= kSmallestHalf &&
                     factors.result * largest <= kLargestHalf && 1 / factors.result <= kLargestHalf;
   if (isInteger && !fits) return std::nullopt;
   return factors;
 }
 
-// The same numbers times `factor` in halves. Null when it fails.
+// Returns the tensor in half precision, multiplied by `factor`, or nullptr if it can't be
+// converted.
 Tensor* ToHalfTimes(Rewriter& rewriter, Tensor* tensor, float factor) {
   qir::GraphBuilder builder = rewriter.Builder();
   if (factor == 1) return ToHalf(builder, tensor);
@@ -151,6 +171,7 @@ bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
     return tensor && tensor->shape.IsQuantized();
   };
   if (!result.IsQuantized() && llvm::none_of(layer.GetInputTensors(), isQuantised)) return false;
+
   qir::GraphBuilder builder = rewriter.Builder();
   qir::LayerPtr<> copy = builder.context.Clone(layer);
   const auto factors = FindFactors(rewriter, layer);
@@ -165,6 +186,7 @@ bool ComputeInHalves(Rewriter& rewriter, const qir::Layer& layer) {
     if (!operand) return true;
     copy->SetInput(i, operand);
   }
+
   copy->GetOutput()->shape = Shape(DataType::Float16, result);
   Tensor* computed = builder.Insert(std::move(copy))->GetOutput();
   if (factors->result == 1) {

@@ -4,13 +4,15 @@
 
 namespace quiren::zuna {
 
-// The layer with another number of input channels, to ask whether it fits. It is no part of any
-// graph, and its operands have no data.
+// Returns a copy of the convolution with `channels` input channels, at most as many as it has. The
+// copy only serves to ask whether such a convolution fits the accelerator's buffers: it is in no
+// graph, and the values of its weights mean nothing.
 qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& layer,
                                   uint32_t channels);
 
-// How many input channels can be computed at once: all, or about the most that fit, a multiple of
-// `alignment` where there are that many. 0 when not even one fits.
+// Returns how many input channels of the convolution the accelerator can process at once: all of
+// them, or else about as many as fit its buffers. In the second case, the number is a multiple of
+// `alignment` if at least that many fit. Returns 0 if not even one channel fits.
 uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uint32_t alignment);
 
 }  // namespace quiren::zuna

@@ -14,13 +14,15 @@
 
 namespace quiren::zuna {
 
-// The rewrites that all generations share. Each generation derives a visitor of its own.
+// Calls the rewrites that all ZUNA generations share. Each generation derives a visitor from this
+// one and adds its own rewrites.
 class LegalizationVisitor : public Rewriter {
  public:
   using Rewriter::Rewriter;
 
-  // Between floats and quantised numbers, results of functions can lie beyond the type of their
-  // operands, or beyond halves. Of other layers a pass converts the results.
+  // If a function has a float operand and a quantised result, or the other way round, its results
+  // can lie outside the range of its operand's type, or of half precision. It is therefore computed
+  // in half precision with suitable factors. For all other layers, a pass simply adds a conversion.
   void Visit(const qir::Layer& layer) override {
     const bool isFunction =
         layer.Is<qir::ActivationBase, qir::ChannelWiseBase, qir::ElementWiseBase,
@@ -69,18 +71,18 @@ class LegalizationVisitor : public Rewriter {
     RewriteClamp(*this, layer, layer.floor, layer.ceiling);
   }
 
-  // Quantised ones have a command. It holds none of the steps for others.
+  // There is only a command for quantised operands. For floats, this computes relu6(x + 3) / 6 * x.
   void VisitHardSwishLayer(const qir::HardSwishLayer& layer) override {
     qir::Tensor* x = layer.GetInput(0);
     if (x->shape.IsQuantized()) return;
-    const auto fill = [&](float value) {
+    const auto makeConstant = [&](float value) {
       return WriteNumbers(context, {x->shape.type, {1}}, value);
     };
-    if (!fill(3)) return Fail(fmt::format("Invalid data type: {}", x->shape.type));
+    if (!makeConstant(3)) return Fail(fmt::format("Invalid data type: {}", x->shape.type));
     qir::GraphBuilder builder = Builder();
-    qir::Tensor* y = Add<qir::ElementWiseAddLayer>(builder, x->shape, {x, fill(3)});
+    qir::Tensor* y = Add<qir::ElementWiseAddLayer>(builder, x->shape, {x, makeConstant(3)});
     y = Add<qir::ReLU6Layer>(builder, x->shape, y);
-    y = Add<qir::ElementWiseMulLayer>(builder, x->shape, {y, fill(1.0f / 6)});
+    y = Add<qir::ElementWiseMulLayer>(builder, x->shape, {y, makeConstant(1.0f / 6)});
     builder.Create<qir::ElementWiseMulLayer>(layer.GetOutput()->shape, {y, x});
   }
 
@@ -88,7 +90,8 @@ class LegalizationVisitor : public Rewriter {
     if (AveragesBeyondInput(layer)) ComputeInHalves(*this, layer);
   }
 
-  // As two steps: no 8-bit quantisation holds what comes in between.
+  // Becomes a root and a reciprocal, in half precision if it is quantised: no 8-bit quantisation
+  // could hold the root precisely enough for the reciprocal.
   void VisitRSqrtLayer(const qir::RSqrtLayer& layer) override {
     if (ComputeInHalves(*this, layer)) return;
     const qir::Shape& result = layer.GetOutput()->shape;

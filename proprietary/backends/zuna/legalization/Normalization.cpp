@@ -16,12 +16,19 @@ using qir::Tensor;
 
 namespace {
 
-// Squares end at 65504, and differences can be twice as large as numbers.
-constexpr float kLargestRoot = 127;
-// What is added to the squares has to stay a half, too.
-float GetMostFactor(float epsilon) { return std::sqrt(0x1p15f / epsilon); }
+// Operands of layer and instance normalisations.
+enum Operand : uint32_t { kInput, kScale, kOffset };
 
-// Makes layers in Float16, or in another type of 16 bits.
+// Rows are normalised by the squares of differences between elements and their mean. Half precision
+// ends at 65504, so these differences can be up to 255. They can be twice as large as the elements,
+// which must therefore not exceed this number.
+constexpr float kMaxElement = 127;
+// Returns the largest factor by which elements can be multiplied. `epsilon` is added to the
+// squares, so it is multiplied by the square of that factor, and must stay in the range of half
+// precision, too.
+float GetMaxFactor(float epsilon) { return std::sqrt(0x1p15f / epsilon); }
+
+// Adds layers that compute in Float16, or in another 16-bit float type.
 class HalfBuilder {
  public:
   explicit HalfBuilder(Rewriter& rewriter, DataType half = DataType::Float16)
@@ -32,49 +39,57 @@ class HalfBuilder {
     return zuna::Add<T>(builder, Shape(type, dims), inputs,
                         std::forward<Parameters>(parameters)...);
   }
-  Tensor* Fill(float value) { return WriteNumbers(builder.context, {type, {1}}, value); }
+  // Returns a constant with a single element.
+  Tensor* MakeScalar(float value) { return WriteNumbers(builder.context, {type, {1}}, value); }
   Tensor* MakeInts(llvm::ArrayRef<int32_t> values) {
     return builder.context.CreateConstant({DataType::Int32, {uint32_t(values.size())}}, values);
   }
 
-  // Brings numbers down to where halves hold their squares, and along with them what is added to
-  // these, if anything. Those of a quantised operand have been brought there. `getMean` answers one
-  // number for each that is normalised.
+  // Divides `x` by the mean of its absolute values, if that is above 1, so that half precision can
+  // hold the squares of its elements. Divides `epsilon`, which is added to the squares and can be
+  // nullptr, by the square of that mean. `getMean` returns a mean for each row or channel that is
+  // normalised.
+  //
+  // Does nothing if `operand`, from which `x` was computed, is quantised: ToHalfOfSize has scaled
+  // `x` then.
   template <typename F>
-  void BringDown(const Shape& operand, Tensor*& x, Tensor*& epsilon, F getMean) {
+  void ScaleForSquares(const Shape& operand, Tensor*& x, Tensor*& epsilon, F getMean) {
     if (operand.IsQuantized()) return;
-    Tensor* size = getMean(Add<qir::AbsLayer>(x->shape, x));
-    size = Add<qir::ElementWiseMaxLayer>(size->shape, {size, Fill(1)});
-    Tensor* factor = Add<qir::RecipLayer>(size->shape, size);
+    Tensor* mean = getMean(Add<qir::AbsLayer>(x->shape, x));
+    mean = Add<qir::ElementWiseMaxLayer>(mean->shape, {mean, MakeScalar(1)});
+    Tensor* factor = Add<qir::RecipLayer>(mean->shape, mean);
     x = Add<qir::ElementWiseMulLayer>(x->shape, {x, factor});
     if (!epsilon) return;
-    epsilon = Add<qir::ElementWiseMulLayer>(size->shape,
-                                            {Add<qir::SquareLayer>(size->shape, factor), epsilon});
+    epsilon = Add<qir::ElementWiseMulLayer>(mean->shape,
+                                            {Add<qir::SquareLayer>(mean->shape, factor), epsilon});
   }
 
   qir::GraphBuilder builder;
   const DataType type;
 };
 
-// The rows of a tensor as columns of a picture: the accelerator pools pixels, not channels.
+// Holds a tensor as a feature map with a channel for each row. The elements of a row lie along the
+// width, so the accelerator can compute their sum or maximum with a pool. It has no pools over
+// channels.
 class Columns : public HalfBuilder {
  public:
   Columns(Rewriter& rewriter, uint32_t rows, uint32_t length, DataType half = DataType::Float16)
       : HalfBuilder(rewriter, half), rows_(rows), length_(length) {}
 
+  // Returns such a feature map of the rows of `tensor`, in half precision.
   Tensor* FromRows(Tensor* tensor) {
     tensor = ToHalf(builder, Reshape(builder, tensor, {1, 1, rows_, length_}), type);
     return Transpose(builder, tensor, {0, 1, 3, 2});
   }
   Tensor* ToRows(Tensor* tensor) { return Transpose(builder, tensor, {0, 1, 3, 2}); }
 
-  // One number for each row.
+  // Returns one element for each row: the result of a pool T, or of the custom pooling `name`.
   template <typename T>
   Tensor* Pool(Tensor* tensor) {
-    return Add<T>(one, tensor, NNSize{length_, 1}, kOne, NNPadding{});
+    return Add<T>(onePerRow, tensor, NNSize{length_, 1}, kOne, NNPadding{});
   }
   Tensor* CustomPool(Tensor* tensor, const char* name) {
-    return Add<qir::BackendCustomLayer>(one, tensor, std::string(name), std::string("vyk"),
+    return Add<qir::BackendCustomLayer>(onePerRow, tensor, std::string(name), std::string("vyk"),
                                         std::string("zuna"), std::vector<uint8_t>());
   }
 
@@ -82,89 +97,105 @@ class Columns : public HalfBuilder {
   const uint32_t rows_, length_;
 
  public:
-  const Dimensions picture{1, 1, length_, rows_}, one{1, 1, 1, rows_};
+  const Dimensions dims{1, 1, length_, rows_}, onePerRow{1, 1, 1, rows_};
 };
 
 }  // namespace
 
+// Computes exp(beta * (x - max)) / sum(exp(beta * (x - max))). Subtracting the maximum doesn't
+// change the result, but keeps the exponentials from overflowing.
 void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
-  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic()) return;
   if (layer.axis + 1 != input.GetRank()) return rewriter.Fail("it isn't over the last axis");
   const bool isPrecise =
       rewriter.target >= compiler::TargetId::ZUNA_3_0 && rewriter.options.parsed.Given("use-dlf16");
   Columns columns(rewriter, input.GetNumElements() / input.Back(), input.Back(),
                   isPrecise ? DataType::DLFloat16 : DataType::Float16);
-  const Dimensions& picture = columns.picture;
-  Tensor* x = columns.FromRows(layer.GetInput(0));
-  x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, columns.Pool<qir::MaxPool2DLayer>(x)});
+  const Dimensions& dims = columns.dims;
+  Tensor* x = columns.FromRows(layer.GetInput(kInput));
+  x = columns.Add<qir::ElementWiseSubLayer>(dims, {x, columns.Pool<qir::MaxPool2DLayer>(x)});
   if (layer.beta != 1) {
-    x = columns.Add<qir::ElementWiseMulLayer>(picture, {x, columns.Fill(layer.beta)});
+    x = columns.Add<qir::ElementWiseMulLayer>(dims, {x, columns.MakeScalar(layer.beta)});
   }
-  x = columns.Add<qir::ExpLayer>(picture, x);
-  x = columns.Add<qir::ElementWiseMulLayer>(picture, {x, columns.CustomPool(x, "Recip2DSum")});
+  x = columns.Add<qir::ExpLayer>(dims, x);
+  x = columns.Add<qir::ElementWiseMulLayer>(dims, {x, columns.CustomPool(x, "Recip2DSum")});
   FromHalf(columns.builder, columns.ToRows(x), result);
 }
 
+// Computes (x - mean) / sqrt(variance + epsilon) * scale + offset for each row.
 void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
-  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic()) return;
-  // The axes that aren't normalised are the outer ones.
-  const uint32_t outer = layer.beginNormAxis + (layer.beginNormAxis < 0 ? input.GetRank() : 0);
+
+  // A row holds all elements along the axes from beginNormAxis on.
+  const uint32_t outerAxes = layer.beginNormAxis + (layer.beginNormAxis < 0 ? input.GetRank() : 0);
   uint32_t rows = 1;
-  for (uint32_t extent : input.extents().take_front(outer)) rows *= extent;
+  for (uint32_t extent : input.extents().take_front(outerAxes)) rows *= extent;
   Columns columns(rewriter, rows, input.GetNumElements() / rows);
-  const Dimensions& picture = columns.picture;
-  Tensor* x = Reshape(columns.builder, layer.GetInput(0), {1, 1, picture[3], picture[2]});
-  const float added = GetEpsilon(layer);
-  float unit;
-  std::tie(x, unit) = ToHalfOfSize(rewriter, x, kLargestRoot, GetMostFactor(added));
+  const Dimensions& dims = columns.dims;
+  Tensor* x = Reshape(columns.builder, layer.GetInput(kInput),
+                      {1, 1, dims[Dimensions::C], dims[Dimensions::W]});
+
+  // Convert the rows to half precision. Quantised ones are multiplied by `factor` on the way, so
+  // epsilon must be multiplied by its square.
+  const float layerEpsilon = GetEpsilon(layer);
+  float factor;
+  std::tie(x, factor) = ToHalfOfSize(rewriter, x, kMaxElement, GetMaxFactor(layerEpsilon));
   if (!x) return;
   x = columns.FromRows(x);
-  const auto getMean = [&](Tensor* tensor) { return columns.Pool<qir::AvgPool2DLayer>(tensor); };
-  x = columns.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
-  Tensor* epsilon = added == 0 ? nullptr : columns.Fill(unit * unit * added);
-  columns.BringDown(input, x, epsilon, getMean);
-  Tensor* squares = columns.Add<qir::SquareLayer>(picture, x);
-  if (epsilon) squares = columns.Add<qir::ElementWiseAddLayer>(picture, {squares, epsilon});
-  Tensor* factor = columns.CustomPool(squares, "RecipSqrtOf2DMean");
-  x = columns.ToRows(columns.Add<qir::ElementWiseMulLayer>(picture, {x, factor}));
 
-  // Scale and offset begin at an axis of their own.
+  const auto getMean = [&](Tensor* tensor) { return columns.Pool<qir::AvgPool2DLayer>(tensor); };
+  x = columns.Add<qir::ElementWiseSubLayer>(dims, {x, getMean(x)});
+  Tensor* epsilon =
+      layerEpsilon == 0 ? nullptr : columns.MakeScalar(factor * factor * layerEpsilon);
+  columns.ScaleForSquares(input, x, epsilon, getMean);
+  Tensor* squares = columns.Add<qir::SquareLayer>(dims, x);
+  if (epsilon) squares = columns.Add<qir::ElementWiseAddLayer>(dims, {squares, epsilon});
+  Tensor* reciprocalDeviation = columns.CustomPool(squares, "RecipSqrtOf2DMean");
+  x = columns.ToRows(columns.Add<qir::ElementWiseMulLayer>(dims, {x, reciprocalDeviation}));
+
+  // Scale and offset have the axes from beginParamsAxis on. Give them the axes that they lack
+  // behind these.
   x = Reshape(columns.builder, x, result);
   const auto getParameter = [&](uint32_t i) {
     Tensor* parameter = ToHalf(columns.builder, layer.GetInput(i));
-    Dimensions dims = parameter->shape;
-    while (int32_t(dims.size()) < -layer.beginParamsAxis) dims.push_back(1);
-    return Reshape(columns.builder, parameter, dims);
+    Dimensions parameterDims = parameter->shape;
+    while (int32_t(parameterDims.size()) < -layer.beginParamsAxis) parameterDims.push_back(1);
+    return Reshape(columns.builder, parameter, parameterDims);
   };
-  x = columns.Add<qir::ElementWiseMulLayer>(result, {x, getParameter(1)});
-  x = columns.Add<qir::ElementWiseAddLayer>(result, {x, getParameter(2)});
+  x = columns.Add<qir::ElementWiseMulLayer>(result, {x, getParameter(kScale)});
+  x = columns.Add<qir::ElementWiseAddLayer>(result, {x, getParameter(kOffset)});
   FromHalf(columns.builder, x, result);
 }
 
+// Computes (x - mean) / sqrt(variance + epsilon) * scale + offset for each channel of each image.
 void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer) {
-  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic()) return;
   HalfBuilder half(rewriter);
-  const Dimensions picture = NormalizeTo4D(input), one{picture[0], 1, 1, picture[3]};
-  Tensor* axes = half.MakeInts({1, 2});
+  const Dimensions dims = NormalizeTo4D(input);
+  const Dimensions onePerChannel{dims[Dimensions::N], 1, 1, dims[Dimensions::C]};
+  Tensor* axes = half.MakeInts({Dimensions::H, Dimensions::W});
   const auto getMean = [&](Tensor* tensor) {
-    return half.Add<qir::MeanLayer>(one, {tensor, axes}, true);
+    return half.Add<qir::MeanLayer>(onePerChannel, {tensor, axes}, /*keepDims=*/true);
   };
   const auto getParameter = [&](uint32_t i) { return ToHalf(half.builder, layer.GetInput(i)); };
-  auto [x, unit] = ToHalfOfSize(rewriter, Reshape(half.builder, layer.GetInput(0), picture),
-                                kLargestRoot, GetMostFactor(layer.epsilon));
+
+  // See RewriteLayerNorm.
+  auto [x, factor] = ToHalfOfSize(rewriter, Reshape(half.builder, layer.GetInput(kInput), dims),
+                                  kMaxElement, GetMaxFactor(layer.epsilon));
   if (!x) return;
-  x = half.Add<qir::ElementWiseSubLayer>(picture, {x, getMean(x)});
-  Tensor* epsilon = half.Fill(unit * unit * layer.epsilon);
-  half.BringDown(input, x, epsilon, getMean);
-  Tensor* variance = getMean(half.Add<qir::SquareLayer>(picture, x));
-  variance = half.Add<qir::ElementWiseAddLayer>(one, {variance, epsilon});
-  Tensor* scale = half.Add<qir::RSqrtLayer>(one, variance);
-  scale = half.Add<qir::ElementWiseMulLayer>(one, {scale, getParameter(1)});
-  x = half.Add<qir::ElementWiseMulLayer>(picture, {x, scale});
-  x = half.Add<qir::ElementWiseAddLayer>(picture, {x, getParameter(2)});
+  x = half.Add<qir::ElementWiseSubLayer>(dims, {x, getMean(x)});
+  Tensor* epsilon = half.MakeScalar(factor * factor * layer.epsilon);
+  half.ScaleForSquares(input, x, epsilon, getMean);
+
+  Tensor* variance = getMean(half.Add<qir::SquareLayer>(dims, x));
+  variance = half.Add<qir::ElementWiseAddLayer>(onePerChannel, {variance, epsilon});
+  Tensor* scale = half.Add<qir::RSqrtLayer>(onePerChannel, variance);
+  scale = half.Add<qir::ElementWiseMulLayer>(onePerChannel, {scale, getParameter(kScale)});
+  x = half.Add<qir::ElementWiseMulLayer>(dims, {x, scale});
+  x = half.Add<qir::ElementWiseAddLayer>(dims, {x, getParameter(kOffset)});
   FromHalf(half.builder, x, result);
 }
 

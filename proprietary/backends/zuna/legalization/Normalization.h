@@ -2,7 +2,8 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// Functions of whole rows: in halves, with the rows as pictures of one column for each.
+// Rewrites of layers that normalise rows, or the channels of each image. Their steps are computed
+// in half precision.
 
 namespace quiren::zuna {
 

@@ -2,7 +2,8 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// What is added stands before and behind the tensor in a concatenation, axis by axis.
+// Rewrites of padding layers: axis by axis, the tensor is concatenated with what is added on both
+// sides.
 
 namespace quiren::zuna {
 

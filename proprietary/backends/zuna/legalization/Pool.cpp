@@ -7,74 +7,84 @@
 
 namespace quiren::zuna {
 
+using qir::Dimensions;
 using qir::Shape;
 using qir::Tensor;
 
 namespace {
 
-constexpr uint32_t kMaxWindow = 8;
+constexpr uint32_t kMaxWindow = 8;  // the largest height and width that the pooling engine takes
 
-// A window of one pixel takes what it stands on, in this type.
-bool TakePixels(Rewriter& rewriter, const qir::Pool2DBase& layer, const Shape& type) {
+// Replaces a pool with a window of one pixel by a load of the pixels that it would copy. The load's
+// result has the element type `type`. Returns false for other windows.
+bool ReplaceByLoad(Rewriter& rewriter, const qir::Pool2DBase& layer, const Shape& type) {
   if (layer.filterShape != kOne || layer.padding.IsNonZero()) return false;
   qir::GraphBuilder builder = rewriter.Builder();
   Load(builder, WithDims(type, layer.GetOutput()->shape), layer.GetInput(0), {},
        Steps(layer.stride.height, layer.stride.width));
   return true;
 }
-bool TakePixels(Rewriter& rewriter, const qir::Pool2DBase& layer) {
-  return TakePixels(rewriter, layer, layer.GetOutput()->shape);
+bool ReplaceByLoad(Rewriter& rewriter, const qir::Pool2DBase& layer) {
+  return ReplaceByLoad(rewriter, layer, layer.GetOutput()->shape);
 }
 
-// What is left of a window along one axis.
+// Cuts a large window into a chain of smaller ones, along one axis. Each step covers some of its
+// pixels, and this struct holds what is left for the next steps.
 struct RestOfWindow {
+  // The window and the padding of one pool in the chain.
   struct Step {
     uint32_t window, before, after;
   };
-  // The largest window that the engine takes, with the padding that it can reach from the picture.
-  Step Take() {
-    const uint32_t more = std::min(kMaxWindow - 1, pixels);
-    const Step step{more + 1, std::min(more, before), std::min(more, after)};
-    pixels -= more;
+  // Returns the next step. It has the largest window that the engine takes, and as much padding as
+  // such a window can have: less than its own size.
+  Step TakeStep() {
+    const uint32_t covered = std::min(kMaxWindow - 1, pixels);
+    const Step step{covered + 1, std::min(covered, before), std::min(covered, after)};
+    pixels -= covered;
     before -= step.before;
     after -= step.after;
-    extent += step.before + step.after - more;
+    extent += step.before + step.after - covered;
     return step;
   }
 
-  uint32_t extent;         // of the picture so far
-  uint32_t pixels;         // besides the first
-  uint32_t before, after;  // padding
+  uint32_t extent;         // of the feature map, after the steps so far
+  uint32_t pixels;         // of the window, without its first one
+  uint32_t before, after;  // padding on both sides
 };
 
-// The largest of large windows is that of the largest in smaller ones.
+// Replaces a max or min pool with a large window by several with smaller ones: the maximum of a
+// large window is the maximum of the maxima in smaller windows.
 template <typename T>
-void CascadeLargeWindow(Rewriter& rewriter, const T& layer) {
-  Tensor* picture = layer.GetInput(0);
+void SplitLargeWindow(Rewriter& rewriter, const T& layer) {
+  Tensor* image = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
   const NNSize& window = layer.filterShape;
   const NNPadding& padding = layer.padding;
-  const bool isGlobal = !padding.IsNonZero() && result[1] == 1 && result[2] == 1;
+  const bool isGlobal =
+      !padding.IsNonZero() && result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
   if (std::max(window.width, window.height) <= kMaxWindow || layer.stride != kOne || isGlobal ||
-      picture->shape[1] == qir::kDynamic || picture->shape[2] == qir::kDynamic) {
+      image->shape[Dimensions::H] == qir::kDynamic ||
+      image->shape[Dimensions::W] == qir::kDynamic) {
     return;
   }
-  RestOfWindow rows{picture->shape[1], window.height - 1, padding.top, padding.bottom};
-  RestOfWindow columns{picture->shape[2], window.width - 1, padding.left, padding.right};
+
+  RestOfWindow rows{image->shape[Dimensions::H], window.height - 1, padding.top, padding.bottom};
+  RestOfWindow columns{image->shape[Dimensions::W], window.width - 1, padding.left, padding.right};
   qir::GraphBuilder builder = rewriter.Builder();
   while (rows.pixels != 0 || columns.pixels != 0) {
-    const auto row = rows.Take(), column = columns.Take();
+    const auto row = rows.TakeStep(), column = columns.TakeStep();
     Shape smaller = result;
     if (rows.pixels != 0 || columns.pixels != 0) {
-      smaller[1] = rows.extent;
-      smaller[2] = columns.extent;
+      smaller[Dimensions::H] = rows.extent;
+      smaller[Dimensions::W] = columns.extent;
     }
-    picture = Add<T>(builder, smaller, picture, NNSize{column.window, row.window}, kOne,
-                     NNPadding{row.before, column.after, row.after, column.before});
+    image = Add<T>(builder, smaller, image, NNSize{column.window, row.window}, kOne,
+                   NNPadding{row.before, column.after, row.after, column.before});
   }
 }
 
-// One axis of an average in windows of eight, the last of which may hold fewer pixels.
+// Cuts one axis of a feature map into windows of 8 pixels, which are averaged one by one. The last
+// window can have fewer pixels, and then counts for less in the average of all.
 struct AverageStep {
   explicit AverageStep(uint32_t extent)
       : window(std::min(extent, kMaxWindow)),
@@ -83,33 +93,35 @@ struct AverageStep {
         weight(float(count * window) / extent),
         lastWeight(weight * (window - padding) / window) {}
 
-  uint32_t window, count, padding;
-  float weight, lastWeight;  // of each window's average in that of all
+  uint32_t window, count;    // the size of the windows, and how many there are
+  uint32_t padding;          // of the last one
+  float weight, lastWeight;  // by which each window's average is multiplied
 };
 
-// Sums of halves lose digits over large pictures. Averages of averages don't, when each counts for
-// as many pixels as it has.
-void CascadeAverage(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
+// Replaces an average over a large feature map by several steps, if the option "cascaded-pooling"
+// is given. In half precision, a sum over many pixels would lose digits. Averages of small windows,
+// averaged in turn, don't. Each is weighted by its number of pixels.
+void AverageInSteps(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   const auto given = rewriter.options.parsed.Get<uint32_t>("cascaded-pooling");
   const Shape& result = layer.GetOutput()->shape;
-  Tensor* picture = layer.GetInput(0);
-  if (!given || !IsFloat(result.type) || result[1] != 1 || result[2] != 1 ||
-      layer.filterShape != NNSize{picture->shape[2], picture->shape[1]}) {
+  Tensor* image = layer.GetInput(0);
+  if (!given || !IsFloat(result.type) || result[Dimensions::H] != 1 || result[Dimensions::W] != 1 ||
+      layer.filterShape != NNSize{image->shape[Dimensions::W], image->shape[Dimensions::H]}) {
     return;
   }
-  const uint32_t largest = std::max(*given, kMaxWindow);  // of which one pool is enough
-  if (std::max(picture->shape[1], picture->shape[2]) <= largest) return;
+  const uint32_t maxExtent = std::max(*given, kMaxWindow);  // that a single pool may average
+  if (std::max(image->shape[Dimensions::H], image->shape[Dimensions::W]) <= maxExtent) return;
 
   qir::GraphBuilder builder = rewriter.Builder();
   const auto pool = [&](const Shape& to, const NNSize& window, const NNPadding& padding) {
-    return Add<qir::AvgPool2DLayer>(builder, to, picture, window, window, padding);
+    return Add<qir::AvgPool2DLayer>(builder, to, image, window, window, padding);
   };
-  while (std::max(picture->shape[1], picture->shape[2]) > largest) {
-    const AverageStep y(picture->shape[1]), x(picture->shape[2]);
+  while (std::max(image->shape[Dimensions::H], image->shape[Dimensions::W]) > maxExtent) {
+    const AverageStep y(image->shape[Dimensions::H]), x(image->shape[Dimensions::W]);
     Shape smaller = result;
-    smaller[1] = y.count;
-    smaller[2] = x.count;
-    picture = pool(smaller, {x.window, y.window}, {.right = x.padding, .bottom = y.padding});
+    smaller[Dimensions::H] = y.count;
+    smaller[Dimensions::W] = x.count;
+    image = pool(smaller, {x.window, y.window}, {.right = x.padding, .bottom = y.padding});
 
     std::vector<float> weights;
     for (uint32_t i = 0; i < y.count; ++i) {
@@ -120,45 +132,50 @@ void CascadeAverage(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
     }
     Tensor* factors =
         WriteNumbers(builder.context, {result.type, {1, y.count, x.count, 1}}, weights);
-    picture = Add<qir::ElementWiseMulLayer>(builder, smaller, {picture, factors});
+    image = Add<qir::ElementWiseMulLayer>(builder, smaller, {image, factors});
   }
-  if (picture->shape[1] != 1 || picture->shape[2] != 1) {
-    pool(result, {picture->shape[2], picture->shape[1]}, {});
+  if (image->shape[Dimensions::H] != 1 || image->shape[Dimensions::W] != 1) {
+    pool(result, {image->shape[Dimensions::W], image->shape[Dimensions::H]}, {});
   }
 }
 
-// Sums can have any steps, the results of pools only those of their input.
-void AverageByWeights(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
+// Replaces an average pool by a depthwise convolution with equal weights. The result of a pool has
+// the scale of its input. A convolution can write any scale.
+void AverageByConvolution(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   const NNSize& window = layer.filterShape;
   Tensor* input = layer.GetInput(0);
   qir::GraphBuilder builder = rewriter.Builder();
-  const Shape ones(input->shape.type, {1, window.height, window.width, input->shape[3]},
-                   1.0f / (window.height * window.width));
-  Tensor* weights = builder.context.CreateFilledConstant(ones, 1);
+  // Each weight is stored as 1, with a scale of 1 / number of pixels.
+  const Shape weightType(input->shape.type,
+                         {1, window.height, window.width, input->shape[Dimensions::C]},
+                         1.0f / (window.height * window.width));
+  Tensor* weights = builder.context.CreateFilledConstant(weightType, 1);
   const Shape& result = layer.GetOutput()->shape;
   Tensor* bias = qir::MakeBiasTensor(builder.context, result, input, weights, nullptr);
-  // Before ZUNA 3.0 these convolutions make steps of four at most, and none beyond their window.
-  // The mean of a whole picture needs no steps. Those of eight are halved, and every second mean is
-  // left out.
+
+  // Before ZUNA 3.0, the stride of such a convolution can't be more than 4, nor more than its
+  // window. An average of the whole feature map doesn't need a stride. A stride of 8 becomes 4, and
+  // every second result is left out afterwards.
   NNSize stride = layer.stride;
   if (rewriter.target < compiler::TargetId::ZUNA_3_0) {
-    if (window == NNSize{input->shape[2], input->shape[1]}) stride = kOne;
+    if (window == NNSize{input->shape[Dimensions::W], input->shape[Dimensions::H]}) stride = kOne;
     for (uint32_t* step : {&stride.width, &stride.height}) {
       if (*step == 8) *step = 4;
     }
   }
-  Shape all = result;
-  all[1] = (input->shape[1] - window.height) / stride.height + 1;
-  all[2] = (input->shape[2] - window.width) / stride.width + 1;
-  Tensor* means = Add<qir::DepthwiseConv2DLayer>(builder, all, {input, weights, bias}, stride,
+  Shape convolved = result;
+  convolved[Dimensions::H] = (input->shape[Dimensions::H] - window.height) / stride.height + 1;
+  convolved[Dimensions::W] = (input->shape[Dimensions::W] - window.width) / stride.width + 1;
+  Tensor* means = Add<qir::DepthwiseConv2DLayer>(builder, convolved, {input, weights, bias}, stride,
                                                  NNPadding{}, kOne);
-  if (all == result) return;
+  if (convolved == result) return;
   Load(builder, result, means, {},
        Steps(layer.stride.height / stride.height, layer.stride.width / stride.width));
 }
 
+// Cuts a pool whose batch is too large for a command. Returns false if it isn't.
 template <typename T>
-bool SplitPictures(Rewriter& rewriter, const T& layer) {
+bool SplitLargeBatch(Rewriter& rewriter, const T& layer) {
   return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
                     [&](qir::GraphBuilder& builder, const Shape& result, Tensor* input) {
                       return Add<T>(builder, result, input, layer.filterShape, layer.stride,
@@ -166,10 +183,12 @@ bool SplitPictures(Rewriter& rewriter, const T& layer) {
                     });
 }
 
-// The same layer on 16-bit numbers. They have room for finer steps, and for all numbers of both
-// signs; halves have fewer digits, and the engine squares none.
-void PoolInFinerSteps(Rewriter& rewriter, const qir::Layer& layer) {
-  const float step = layer.GetInput(0)->shape.GetScale() / 128;
+// Computes the pool in 16-bit integers with a finer scale, which hold averages more precisely, and
+// have as much room for positive as for negative numbers. Half precision would have fewer digits,
+// and the engine can't square such numbers, as L2 pools need.
+void PoolIn16Bits(Rewriter& rewriter, const qir::Layer& layer) {
+  constexpr int kStepsPerInputStep = 128;
+  const float step = layer.GetInput(0)->shape.GetScale() / kStepsPerInputStep;
   const Shape& result = layer.GetOutput()->shape;
   qir::GraphBuilder builder = rewriter.Builder();
   qir::LayerPtr<> copy = builder.context.Clone(layer);
@@ -178,25 +197,30 @@ void PoolInFinerSteps(Rewriter& rewriter, const qir::Layer& layer) {
   builder.Create<qir::RequantizeLayer>(result, builder.Insert(std::move(copy))->GetOutput());
 }
 
+// Replaces a 3-D pool by two 2-D pools of kind T. The first pools each slice of the volume over
+// height and width. The second pools over the depth.
 template <typename T>
 void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
-  // What each picture gives would already be rounded to the steps of the input.
-  if (AveragesBeyondInput(layer)) return PoolInFinerSteps(rewriter, layer);
+  // The first pool would round its averages to the scale of the input.
+  if (AveragesBeyondInput(layer)) return PoolIn16Bits(rewriter, layer);
   const Shape &volume = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const auto& [depth, height, width] = layer.filterShape;
   const NNSize3D& stride = layer.stride;
   const NNPadding3D& padding = layer.padding;
-  const uint32_t count = volume[0], channels = volume[4];
-  const uint32_t pictures = count == qir::kDynamic ? count : count * volume[1];
-  const uint32_t pixels = result[2] * result[3];
+  // The extents of a volume are (batch, depth, height, width, channels).
+  const uint32_t batch = volume[0], channels = volume[4];
+  const uint32_t slices = batch == qir::kDynamic ? batch : batch * volume[1];
+  const uint32_t pixels = result[2] * result[3];  // of each slice, after the first pool
 
   qir::GraphBuilder builder = rewriter.Builder();
-  Tensor* tensor = Reshape(builder, layer.GetInput(0), {pictures, volume[2], volume[3], channels});
-  tensor = Add<T>(builder, WithDims(volume, {pictures, result[2], result[3], channels}), tensor,
+  Tensor* tensor = Reshape(builder, layer.GetInput(0), {slices, volume[2], volume[3], channels});
+  tensor = Add<T>(builder, WithDims(volume, {slices, result[2], result[3], channels}), tensor,
                   NNSize{width, height}, NNSize{stride.width, stride.height},
                   NNPadding{padding.top, padding.right, padding.bottom, padding.left});
-  tensor = Reshape(builder, tensor, {count, volume[1], pixels, channels});
-  tensor = Add<T>(builder, WithDims(result, {count, result[1], pixels, channels}), tensor,
+
+  // The depth becomes the height, and all pixels of a slice become the width.
+  tensor = Reshape(builder, tensor, {batch, volume[1], pixels, channels});
+  tensor = Add<T>(builder, WithDims(result, {batch, result[1], pixels, channels}), tensor,
                   NNSize{1, depth}, NNSize{1, stride.depth},
                   NNPadding{padding.front, 0, padding.back, 0});
   Reshape(builder, tensor, result);
@@ -205,27 +229,27 @@ void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
 }  // namespace
 
 void RewriteAvgPool2D(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
-  if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
-  if (!AveragesBeyondInput(layer)) return CascadeAverage(rewriter, layer);
-  if (HasSmallWindow(layer)) return AverageByWeights(rewriter, layer);
+  if (SplitLargeBatch(rewriter, layer) || ReplaceByLoad(rewriter, layer)) return;
+  if (!AveragesBeyondInput(layer)) return AverageInSteps(rewriter, layer);
+  if (HasSmallWindow(layer)) return AverageByConvolution(rewriter, layer);
   ComputeInHalves(rewriter, layer);
 }
 void RewriteMaxPool2D(Rewriter& rewriter, const qir::MaxPool2DLayer& layer) {
-  if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
-  CascadeLargeWindow(rewriter, layer);
+  if (SplitLargeBatch(rewriter, layer) || ReplaceByLoad(rewriter, layer)) return;
+  SplitLargeWindow(rewriter, layer);
 }
 void RewriteMinPool2D(Rewriter& rewriter, const qir::MinPool2DLayer& layer) {
-  if (SplitPictures(rewriter, layer) || TakePixels(rewriter, layer)) return;
-  CascadeLargeWindow(rewriter, layer);
+  if (SplitLargeBatch(rewriter, layer) || ReplaceByLoad(rewriter, layer)) return;
+  SplitLargeWindow(rewriter, layer);
 }
 
-// The root of a square is the number without its sign.
+// A window of one pixel gives the root of a square, which is the absolute value.
 void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
-  if (SplitPictures(rewriter, layer)) return;
+  if (SplitLargeBatch(rewriter, layer)) return;
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const bool hasSigns = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;
-  if (!TakePixels(rewriter, layer, hasSigns ? input : result)) {
-    if (AveragesBeyondInput(layer)) PoolInFinerSteps(rewriter, layer);
+  if (!ReplaceByLoad(rewriter, layer, hasSigns ? input : result)) {
+    if (AveragesBeyondInput(layer)) PoolIn16Bits(rewriter, layer);
   } else if (hasSigns) {
     rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
   }

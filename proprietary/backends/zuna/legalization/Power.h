@@ -4,7 +4,7 @@
 
 namespace quiren::zuna {
 
-// A whole, constant exponent: repeated multiplication.
+// Replaces a power by multiplications, if its exponent is a constant integer.
 void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer);
 
 }  // namespace quiren::zuna

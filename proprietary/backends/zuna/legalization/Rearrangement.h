@@ -2,14 +2,16 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// Layers that only move elements: loads and stores with steps do that.
+// Rewrites of layers that only move elements. Most of them become loads, which can read every n-th
+// row and column, and stores or concatenations of what was loaded.
 
 namespace quiren::zuna {
 
-// One behind the other; a single tensor stays.
+// Returns the concatenation of the tensors along `axis`, or the tensor itself if there is only one.
 qir::Tensor* Concat(qir::GraphBuilder& builder, llvm::ArrayRef<qir::Tensor*> tensors,
                     uint32_t axis);
-// The tensor so many times behind itself, doubled again and again.
+// Returns the tensor repeated `count` times along `axis`. Doubles it again and again, which takes
+// few concatenations.
 qir::Tensor* TileAlongAxis(qir::GraphBuilder& builder, qir::Tensor* tensor, uint32_t axis,
                            uint32_t count);
 

@@ -13,16 +13,29 @@ using qir::Tensor;
 
 namespace {
 
+// Operands of the layer. There are four input weights, recurrent weights and biases, one for each
+// gate.
+enum Operand : uint32_t {
+  kInput = 0,
+  kInputWeights = 1,
+  kRecurrentWeights = 5,
+  kBiases = 9,
+  kCellState = 13,
+  kPreviousOutput = 14,
+};
+
 constexpr uint32_t kGates = 4;
+// The scales of 16-bit tensors: those before an activation, and the results of activations.
 constexpr float kGateScale = 0x1p-12f, kActivationScale = 0x1p-15f;
 
-// All gates are computed at once, in this order. The layer's operands have those of the forget gate
-// before those of the cell.
+// One fully connected layer computes all gates, in this order. kOperandOrder says where the layer
+// has the operand of each gate: it has the forget gate before the cell gate.
 enum Gate : uint32_t { kInputGate, kCellGate, kForgetGate, kOutputGate };
 constexpr uint32_t kOperandOrder[kGates] = {0, 2, 1, 3};
 
-// Operands of the layer, from `first` on, that can be joined without being converted. Null where
-// one isn't like that.
+// Returns the operands of all gates, the first of which is operand number `first` of the layer. An
+// entry is nullptr if the operand isn't a constant with these extents and the element type and
+// quantisation of `type`: such operands couldn't be joined to one constant.
 std::array<const Constant*, kGates> GetGates(const qir::Layer& layer, uint32_t first,
                                              const Dimensions& dims, const Shape& type) {
   std::array<const Constant*, kGates> gates = {};
@@ -36,17 +49,20 @@ std::array<const Constant*, kGates> GetGates(const qir::Layer& layer, uint32_t f
 }  // namespace
 
 void RewriteQLSTM(Rewriter& rewriter, const qir::QLSTMLayer& layer) {
-  Tensor *input = layer.GetInput(0), *cellState = layer.GetInput(13), *output = layer.GetInput(14);
-  const Shape &weightType = layer.GetInput(1)->shape, &biasType = layer.GetInput(9)->shape;
+  Tensor *input = layer.GetInput(kInput), *cellState = layer.GetInput(kCellState),
+         *previousOutput = layer.GetInput(kPreviousOutput);
+  const Shape &weightType = layer.GetInput(kInputWeights)->shape,
+              &biasType = layer.GetInput(kBiases)->shape;
   const uint32_t batch = input->shape[0], inputs = input->shape.Back(), cells = biasType.Back();
-  const auto inputWeights = GetGates(layer, 1, {cells, inputs}, weightType);
-  const auto outputWeights = GetGates(layer, 5, {cells, cells}, weightType);
-  const auto biases = GetGates(layer, 9, {cells}, biasType);
-  for (const auto& gates : {inputWeights, outputWeights, biases}) {
+  const auto inputWeights = GetGates(layer, kInputWeights, {cells, inputs}, weightType);
+  const auto recurrentWeights = GetGates(layer, kRecurrentWeights, {cells, cells}, weightType);
+  const auto biases = GetGates(layer, kBiases, {cells}, biasType);
+  for (const auto& gates : {inputWeights, recurrentWeights, biases}) {
     if (llvm::is_contained(gates, nullptr)) return rewriter.Fail("its gates aren't alike");
   }
 
-  // Each row holds the weights of the input, then those of the output before.
+  // Join the weights of all gates. There is a row for each cell of each gate, with the weights of
+  // the input, then those of the previous output.
   const uint32_t columns = inputs + cells, rows = kGates * cells;
   qir::GraphBuilder builder = rewriter.Builder();
   auto weights = builder.context.AllocateArray<uint8_t>(size_t{rows} * columns);
@@ -59,25 +75,28 @@ void RewriteQLSTM(Rewriter& rewriter, const qir::QLSTMLayer& layer) {
       to += count;
     };
     copy(inputWeights[gate], inputs);
-    copy(outputWeights[gate], cells);
+    copy(recurrentWeights[gate], cells);
     bias[row] = static_cast<const int32_t*>(biases[gate]->data)[cell];
   }
 
-  // The first generations need a result whose unit is larger than that of the bias.
+  // Compute all gates. On ZUNA 1.5 and 1.7, the scale of the result must be larger than that of the
+  // bias.
   const float biasScale = biasType.GetScale();
   const bool needsRoom = rewriter.target < compiler::TargetId::ZUNA_2_0 && biasScale >= kGateScale;
   const float scale = needsRoom ? std::nextafter(biasScale, INFINITY) : kGateScale;
-  const Shape all(DataType::Int16Symmetric, {batch, rows}, kGateScale);
+  const Shape gatesType(DataType::Int16Symmetric, {batch, rows}, kGateScale);
   const Dimensions dims{batch, cells};
   Tensor* x = Add<qir::ConcatLayer>(
       builder, WithDims(input->shape, {batch, columns}),
-      {Reshape(builder, input, {batch, inputs}), Reshape(builder, output, dims)}, 1u);
+      {Reshape(builder, input, {batch, inputs}), Reshape(builder, previousOutput, dims)},
+      /*axis=*/1u);
   Tensor* gates = Add<qir::FullyConnectedLayer>(
-      builder, {all.type, all, scale},
+      builder, {gatesType.type, gatesType, scale},
       {x, builder.context.CreateConstant(WithDims(weightType, {rows, columns}), weights.data()),
        builder.context.CreateConstant(WithDims(biasType, {rows}), bias.data())});
-  if (needsRoom) gates = Add<qir::RequantizeLayer>(builder, all, gates);
+  if (needsRoom) gates = Add<qir::RequantizeLayer>(builder, gatesType, gates);
 
+  // New state = input gate * candidate + forget gate * old state.
   const Shape activation(DataType::Int16Symmetric, dims, kActivationScale);
   const Shape stateType = WithDims(layer.GetOutput(0)->shape, dims);
   const auto sigmoid = [&](Gate gate) {
@@ -92,12 +111,14 @@ void RewriteQLSTM(Rewriter& rewriter, const qir::QLSTMLayer& layer) {
       builder, stateType, {sigmoid(kForgetGate), Reshape(builder, cellState, dims)});
   Tensor* state = Add<qir::ElementWiseAddLayer>(
       builder, stateType, {Add<qir::RequantizeLayer>(builder, stateType, added), kept});
-  Tensor* visible = Add<qir::TanhLayer>(
-      builder, activation, Add<qir::RequantizeLayer>(builder, WithDims(all, dims), state));
-  visible = Add<qir::ElementWiseMulLayer>(builder, activation, {visible, sigmoid(kOutputGate)});
-  visible = Add<qir::RequantizeLayer>(builder, WithDims(layer.GetOutput(1)->shape, dims), visible);
+
+  // Output = output gate * tanh(new state).
+  Tensor* output = Add<qir::TanhLayer>(
+      builder, activation, Add<qir::RequantizeLayer>(builder, WithDims(gatesType, dims), state));
+  output = Add<qir::ElementWiseMulLayer>(builder, activation, {output, sigmoid(kOutputGate)});
+  output = Add<qir::RequantizeLayer>(builder, WithDims(layer.GetOutput(1)->shape, dims), output);
   rewriter.expansion->results = {Reshape(builder, state, layer.GetOutput(0)->shape),
-                                 Reshape(builder, visible, layer.GetOutput(1)->shape)};
+                                 Reshape(builder, output, layer.GetOutput(1)->shape)};
 }
 
 }  // namespace quiren::zuna

@@ -4,7 +4,7 @@
 
 namespace quiren::zuna {
 
-// One step of a cell with 8-bit weights and a 16-bit state.
+// Rewrites one time step of an LSTM cell that has 8-bit weights and a 16-bit state.
 void RewriteQLSTM(Rewriter& rewriter, const qir::QLSTMLayer& layer);
 
 }  // namespace quiren::zuna

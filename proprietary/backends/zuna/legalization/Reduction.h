@@ -2,12 +2,15 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// One number out of many, made by pools.
+// Rewrites of layers that reduce whole axes to a single element, such as a sum over all channels.
+// Most of them become pools.
 
 namespace quiren::zuna {
 
-// With pools for any axes; single ones for pictures of up to 2^20 pixels. For ZUNA 3.0.
+// Turns a mean over any axes into pools. For ZUNA 3.0.
 void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer);
+// Turns a mean over height and width into pools. For ZUNA 1.5 to 2.1. Since ZUNA 2.0, also does so
+// for a mean over the channels.
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer);
 void RewriteReduceMax(Rewriter& rewriter, const qir::ReduceMaxLayer& layer);
 void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer);

@@ -6,18 +6,23 @@
 
 namespace quiren::zuna {
 
+using qir::Dimensions;
 using qir::Shape;
 using qir::Tensor;
 
 namespace {
 
-// Outputs index, index + stride, ... along one axis, as a plain convolution.
+// Operands of a transposed convolution.
+enum Operand : uint32_t { kInput, kFilter, kBias };
+
+// The plain convolution that computes the outputs index, index + stride, and so on, along one axis.
 struct Phase {
   Phase(uint32_t index, uint32_t input, uint32_t output, uint32_t kernel, uint32_t stride,
         uint32_t padding) {
     firstTap = (padding + stride - index) % stride;
     taps = (kernel - firstTap - 1) / stride + 1;
     outputs = (output - index - 1) / stride + 1;
+    // The windows cover the pixels from `begin` to `end`, some of which are padding.
     const int64_t begin = (int64_t{index} + firstTap - padding) / stride;
     const int64_t end = begin + outputs - 1 + taps;
     firstPixel = std::max<int64_t>(begin, 0);
@@ -26,16 +31,16 @@ struct Phase {
     after = std::max<int64_t>(end - input, 0);
   }
 
-  uint32_t firstTap, taps;  // `stride` taps apart, of the filter turned around
+  uint32_t firstTap, taps;  // of the reversed filter, of which it uses every `stride`-th
   uint32_t outputs;
-  uint32_t firstPixel, pixels;
-  uint32_t before, after;  // padding
+  uint32_t firstPixel, pixels;  // of the input that it reads
+  uint32_t before, after;       // padding on both sides
 };
 
-// Every window reaches the picture.
+// Returns whether every window contains pixels, and not only padding.
 bool IsInsideWindow(const NNPadding& padding, const Shape& filter) {
-  return std::max(padding.top, padding.bottom) < filter[1] &&
-         std::max(padding.left, padding.right) < filter[2];
+  return std::max(padding.top, padding.bottom) < filter[Dimensions::H] &&
+         std::max(padding.left, padding.right) < filter[Dimensions::W];
 }
 
 }  // namespace
@@ -49,52 +54,61 @@ qir::TransposeConv2DVariant* CreateTransposeConv2DVariant(qir::GraphBuilder& bui
 
 bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer) {
   const auto& [width, height] = layer.deconvRate;
-  const Shape& filter = layer.GetInput(1)->shape;
-  return width == height && filter[1] == filter[2] && filter[1] > width &&
-         IsInsideWindow(layer.padding, filter) && !layer.HasDynamicWeight() &&
-         !layer.GetOutput()->shape.IsDynamic();
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  return width == height && filter[Dimensions::H] == filter[Dimensions::W] &&
+         filter[Dimensions::H] > width && IsInsideWindow(layer.padding, filter) &&
+         !layer.HasDynamicWeight() && !layer.GetOutput()->shape.IsDynamic();
 }
 
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
                                                const qir::TransposeConv2DVariant& layer) {
-  Tensor *image = layer.GetInput(0), *bias = layer.GetInput(2);
-  const qir::Constant& filter = *AsConstant(layer.GetInput(1));
+  Tensor *image = layer.GetInput(kInput), *bias = layer.GetInput(kBias);
+  const qir::Constant& filter = *AsConstant(layer.GetInput(kFilter));
   const Shape& result = layer.GetOutput()->shape;
-  const uint32_t kernel = filter.shape[1], stride = layer.deconvRate.width + 1;
-  const ptrdiff_t pixel = filter.shape[3], row = kernel * pixel, picture = kernel * row;
-  const ptrdiff_t last = picture - pixel, nextRow = -row * ptrdiff_t(stride),
-                  nextPixel = -pixel * ptrdiff_t(stride);
+  const uint32_t kernel = filter.shape[Dimensions::H], stride = layer.deconvRate.width + 1;
+
+  // Each phase reads the filter backwards, and skips `stride` - 1 taps (positions in its window)
+  // each time.
+  const ptrdiff_t tapSize = filter.shape[Dimensions::C], rowSize = kernel * tapSize,
+                  windowSize = kernel * rowSize;
+  const ptrdiff_t lastTap = windowSize - tapSize, nextRow = -rowSize * ptrdiff_t(stride),
+                  nextTap = -tapSize * ptrdiff_t(stride);
 
   qir::LayerList layers;
   qir::GraphBuilder builder(context, layers, layer.origin);
   std::vector<StoredPart> parts;
-  for (uint32_t i = 0; i < std::min(stride, result[1]); ++i) {
-    const Phase y(i, image->shape[1], result[1], kernel, stride, layer.padding.top);
-    for (uint32_t j = 0; j < std::min(stride, result[2]); ++j) {
-      const Phase x(j, image->shape[2], result[2], kernel, stride, layer.padding.left);
+  for (uint32_t i = 0; i < std::min(stride, result[Dimensions::H]); ++i) {
+    const Phase y(i, image->shape[Dimensions::H], result[Dimensions::H], kernel, stride,
+                  layer.padding.top);
+    for (uint32_t j = 0; j < std::min(stride, result[Dimensions::W]); ++j) {
+      const Phase x(j, image->shape[Dimensions::W], result[Dimensions::W], kernel, stride,
+                    layer.padding.left);
       if (y.pixels == 0 || x.pixels == 0) return {};
-      Shape input = image->shape, taps = filter.shape, output = result;
-      input[1] = y.pixels;
-      input[2] = x.pixels;
-      taps[1] = y.taps;
-      taps[2] = x.taps;
-      output[1] = y.outputs;
-      output[2] = x.outputs;
-      const ptrdiff_t first = last - y.firstTap * row - x.firstTap * pixel;
-      const ElementWalk turned{first, {picture, nextRow, nextPixel, 1}};
+
+      Shape input = image->shape, phaseFilter = filter.shape, phaseResult = result;
+      input[Dimensions::H] = y.pixels;
+      input[Dimensions::W] = x.pixels;
+      phaseFilter[Dimensions::H] = y.taps;
+      phaseFilter[Dimensions::W] = x.taps;
+      phaseResult[Dimensions::H] = y.outputs;
+      phaseResult[Dimensions::W] = x.outputs;
+
+      const ptrdiff_t first = lastTap - y.firstTap * rowSize - x.firstTap * tapSize;
+      const ElementWalk backwards{first, {windowSize, nextRow, nextTap, 1}};
       Tensor* part = Load(builder, input, image, {0, y.firstPixel, x.firstPixel, 0});
       const auto* convolution = builder.Create<qir::Conv2DLayer>(
-          output, {part, CopyFilter(context, taps, filter, turned), bias}, kOne,
+          phaseResult, {part, CopyFilter(context, phaseFilter, filter, backwards), bias}, kOne,
           NNPadding{y.before, x.after, y.after, x.before}, kOne);
       parts.push_back({convolution->GetOutput(), {0, i, j, 0}});
     }
   }
+  // Interleave the results of all phases.
   Store(builder, result, parts, Steps(stride, stride));
   return layers;
 }
 
 void RewriteTransposeConv2D(Rewriter& rewriter, const qir::TransposeConv2DLayer& layer) {
-  if (!IsInsideWindow(layer.padding, layer.GetInput(1)->shape)) {
+  if (!IsInsideWindow(layer.padding, layer.GetInput(kFilter)->shape)) {
     return rewriter.Fail("its padding is larger than its window");
   }
   qir::GraphBuilder builder = rewriter.Builder();

@@ -2,17 +2,23 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// Transposed convolutions: a picture with zeros between its pixels, and a plain window over it.
+// A transposed convolution is the same as a plain one over a spread input, which has zeros between
+// its pixels. The accelerator has a command for this form, the layer TransposeConv2DVariant. Its
+// `deconvRate` is the number of zeros between two pixels.
 
 namespace quiren::zuna {
 
-// The form that the accelerator has a command for.
+// Adds the TransposeConv2DVariant that computes the same as `layer`.
 qir::TransposeConv2DVariant* CreateTransposeConv2DVariant(qir::GraphBuilder& builder,
                                                           const qir::TransposeConv2DLayer& layer);
 
-// Every pixel meets only those taps that don't fall on zeros. Pixels that meet the same ones, a
-// phase, are a small convolution of their own, perhaps still too large for the buffers. Answers no
-// layers when one meets no pixel.
+// Replace the layer by several small convolutions that skip the zeros. To compute an output, only
+// those weights matter that don't fall on zeros. The outputs for which these are the same weights
+// are called a phase, and are the result of a small convolution with these weights. The small
+// convolutions can still be too large for the accelerator's buffers.
+//
+// CanDecompose... returns whether that is possible. Decompose... returns the new layers, or none if
+// a phase reads no pixel of the input.
 bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer);
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
                                                const qir::TransposeConv2DVariant& layer);

@@ -15,7 +15,8 @@ using namespace qir;
 
 namespace {
 
-// Their extents are a matter of the caller's choice, which was validated, or of windows.
+// Returns whether the extents of the result don't follow from the operands alone. Either the model
+// chooses them, which validation has checked, or they depend on windows, which other rules check.
 bool ChoosesExtents(const Layer& layer) {
   return layer.Is<Conv2DBase, Conv3DLayer, FullyConnectedLayer, Pool2DBase, Pool3DBase, ResizeBase,
                   QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
@@ -26,8 +27,9 @@ bool ChoosesExtents(const Layer& layer) {
 bool IsReachable(const Shape& shape) {
   const auto count = shape.GetNumElements64();
   if (!count || shape.empty()) return count.has_value();
+  constexpr uint64_t kPixelAlignment = 16;  // bytes
   const uint64_t channels = std::max(shape.Back(), 1u);
-  const uint64_t pixelBytes = AlignTo(channels * GetElementByteSize(shape.type), 16);
+  const uint64_t pixelBytes = AlignTo(channels * GetElementByteSize(shape.type), kPixelAlignment);
   return *count / channels <= INT32_MAX / pixelBytes;
 }
 
@@ -40,11 +42,9 @@ LayerReport::LayerReport(SupportChecker& checker, const CompilerOptions& compile
       options(compilerOptions) {}
 
 void LayerReport::NeedRank() {
-  const uint32_t mostDimensions = layer.Is<Conv3DLayer, Pool3DBase, ReshapeLayer>() ? 5 : 4;
-  Need(
-      llvm::all_of(GetTensors(),
-                   [&](const Tensor* tensor) { return tensor->shape.GetRank() <= mostDimensions; }),
-      "the rank of shape should be in range [0, {}]", mostDimensions);
+  const uint32_t maxRank = layer.Is<Conv3DLayer, Pool3DBase, ReshapeLayer>() ? 5 : 4;
+  const auto fits = [&](const Tensor* tensor) { return tensor->shape.GetRank() <= maxRank; };
+  Need(llvm::all_of(GetTensors(), fits), "the rank of shape should be in range [0, {}]", maxRank);
 }
 
 void LayerReport::NeedSoundQuantisation() {
@@ -54,13 +54,15 @@ void LayerReport::NeedSoundQuantisation() {
 void LayerReport::NeedStatedExtents() {
   const auto check = [this](const Dimensions& expected, uint32_t result) {
     const Dimensions& stated = layer.GetOutput(result)->shape;
-    // What follows for a slice with steps is that it ends with its input, but it may end before.
+    // A strided slice is derived as if it went on to the end of its input. It may end earlier.
     const bool fits =
         layer.Is<StridedSliceLayer>()
             ? std::ranges::equal(stated.extents(), expected.extents(), std::less_equal())
             : expected == stated;
     Need(fits, "the shape of the output should be {}, but is {}", expected, stated);
   };
+
+  // Of these layers only the batch follows, and for those without weights also the channels.
   if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, ResizeBase>()) {
     Dimensions expected = out;
     if (!layer.Is<CropAndResizeLayer>()) expected[0] = in[0];
@@ -72,7 +74,7 @@ void LayerReport::NeedStatedExtents() {
   const Layer* derived = &layer;
   LayerPtr<> copy;
   if (layer.Is<ReduceBase>() && layer.GetInput(1)->IsConstant()) {
-    // Shape derivation takes no others.
+    // Shape derivation only knows axes that are counted from the first.
     const auto axes = CountAxesFromFirst(layer);
     copy = context_.Clone(layer);
     copy->SetInput(1, context_.CreateConstant<int32_t>(layer.GetInput(1)->shape, axes));
@@ -97,8 +99,9 @@ void LayerReport::NeedSmallPadding(const NNPadding& padding) {
                                                     {"bottom", padding.bottom},
                                                     {"left", padding.left},
                                                     {"right", padding.right}};
+  constexpr uint32_t kPaddingEnd = 16;  // a command has four bits for each side
   for (const auto& [side, amount] : sides) {
-    Need(amount < 16, "invalid padding.{}: {}", side, amount);
+    Need(amount < kPaddingEnd, "invalid padding.{}: {}", side, amount);
   }
 }
 
@@ -108,11 +111,11 @@ void LayerReport::NeedSameElementType() {
 }
 
 void LayerReport::NeedCountableRows() {
-  const auto picture = TryNormalizeTo4D(in);
-  const auto count =
-      picture ? Dimensions{(*picture)[0], (*picture)[1], (*picture)[2]}.GetNumElements64()
-              : std::nullopt;
-  Need(count && *count <= 65535,
+  constexpr uint64_t kMaxPixels = 65535;
+  const auto image = TryNormalizeTo4D(in);
+  const auto pixels =
+      image ? Dimensions{(*image)[0], (*image)[1], (*image)[2]}.GetNumElements64() : std::nullopt;
+  Need(pixels && *pixels <= kMaxPixels,
        "Cannot support the input of which N * H * W is greater than 65535. Got {}.", in.dims());
 }
 
@@ -121,7 +124,7 @@ void LayerReport::NeedReachable(const Tensor& tensor) {
 }
 
 const std::optional<Expansion>& LayerReport::GetExpansion() {
-  // The layer is only looked at.
+  // Expand doesn't change the layer, although rewriters take it without const.
   if (!expansion_) expansion_.emplace(Expand(context_, const_cast<Layer&>(layer)));
   return *expansion_;
 }

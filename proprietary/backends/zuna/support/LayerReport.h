@@ -11,12 +11,13 @@ struct CompilerOptions;
 
 namespace quiren::zuna {
 
-// Whether engines reach all elements of such a tensor. Its pixels may have to begin at multiples of
-// 16 bytes, and where they lie in the buffer is said in 31 bits.
+// Returns whether the engines can address all elements of a tensor with this shape. They hold
+// offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes.
 bool IsReachable(const qir::Shape& shape);
 
-// The verdict on a layer, with the rules that generations and many kinds have in common. Those that
-// answer something say whether the layer keeps them.
+// Collects the reasons why the accelerator can't run a layer. Each function named Need... checks a
+// rule that applies to many kinds of layers, on all ZUNA generations, and records a reason if the
+// layer breaks it.
 class LayerReport : public SupportChecker::Report {
  public:
   LayerReport(SupportChecker& checker, const CompilerOptions& compilerOptions,
@@ -29,31 +30,37 @@ class LayerReport : public SupportChecker::Report {
 
   void NeedRank();
   void NeedSoundQuantisation();
-  // A caller may claim any extents for a result. Those that follow must be the stated ones.
+  // The extents that the model states for the results must be those that follow from the operands.
   void NeedStatedExtents();
 
+  // The first result must have as many bits per element as each operand.
   void NeedSameBitWidth();
-  // On each side less than a command's field holds.
+  // The padding on each side must fit into the four bits that a command has for it.
   void NeedSmallPadding(const NNPadding& padding);
-  // But for symmetric against asymmetric quantisation.
+  // The first operand and the first result must have the same element type. One may be quantised
+  // symmetrically, the other one asymmetrically.
   void NeedSameElementType();
-  // Of the first operand, as rows of whole channels.
+  // The first operand may have at most 65,535 pixels, counted over the whole batch.
   void NeedCountableRows();
+  // See IsReachable.
   void NeedReachable(const qir::Tensor& tensor);
 
-  // What the layer becomes: no layers when it stays as it is, nothing when it can't run.
+  // Returns the simpler layers that the layer is replaced by: none if it stays as it is, and
+  // std::nullopt if it can't run.
   const std::optional<qir::Expansion>& GetExpansion();
 
  protected:
   ~LayerReport() = default;
-  // Results and operands.
+  // Returns all results, then all operands that aren't left out.
   std::vector<const qir::Tensor*> GetTensors() const;
+  // Computes what GetExpansion returns. Each generation has its own rewrites for that.
   virtual std::optional<qir::Expansion> Expand(qir::Context& context,
                                                qir::Layer& expanded) const = 0;
 
  private:
-  qir::Context context_;                                    // of the expansion
-  std::optional<std::optional<qir::Expansion>> expansion_;  // once somebody asks
+  qir::Context context_;  // owns the layers of the expansion
+  // What GetExpansion returns. The outer optional is empty until its first call.
+  std::optional<std::optional<qir::Expansion>> expansion_;
 };
 
 }  // namespace quiren::zuna

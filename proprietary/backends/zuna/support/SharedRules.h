@@ -3,28 +3,31 @@
 #include "proprietary/backends/zuna/Pooling.h"
 #include "proprietary/backends/zuna/support/LayerReport.h"
 
-// Rules for single kinds that all generations have.
+// Rules for single kinds of layers that hold on all ZUNA generations. Each function records in
+// `report` why the accelerator can't run the layer, if it can't.
 
 namespace quiren::zuna {
 
-// Whether the engine can move the window, or covers the whole picture. `canCascade`: windows that
-// it can't move are made of others.
+// The pooling engine must be able to move the window over the feature map, or to cover the whole
+// feature map with it. `limits` says which windows it takes. Larger windows are allowed, too, where
+// rewrites replace them by several smaller ones: for 2-D max and min pools with a stride of 1, and
+// for 3-D pools if `canCascade`.
 void CheckWindow(const qir::Pool2DBase& layer, LayerReport& report, const PoolingLimits& limits);
 void CheckWindow(const qir::L2Pool2DLayer& layer, LayerReport& report, const PoolingLimits& limits);
 void CheckWindow(const qir::Pool3DBase& layer, LayerReport& report, const PoolingLimits& limits,
                  bool canCascade);
 
-// The padding, the extents of the result, and how far windows reach beyond the picture.
+// Checks the padding, the extents of the result, and how far windows reach beyond the feature map.
 void CheckWindow(const qir::TransposeConv2DLayer& layer, LayerReport& report);
 
-// Functions of whole rows.
+// Softmax and layer normalisation must work on the last axis, and on few enough rows.
 void CheckRows(const qir::SoftMaxLayer& layer, LayerReport& report);
 void CheckRows(const qir::LayerNormLayer& layer, LayerReport& report);
 
-// Extents of what a cell hands on to its next step.
+// The states and outputs of a recurrent cell must have one row for each element of the batch.
 void CheckStates(const qir::QLSTMLayer& layer, LayerReport& report);
 
-// What constant operands may say.
+// Checks the constant operands that say which elements these layers move, and where.
 void CheckMovement(const qir::MirrorPadLayer& layer, LayerReport& report);
 void CheckMovement(const qir::StridedSliceLayer& layer, LayerReport& report);
 void CheckMovement(const qir::ReverseLayer& layer, LayerReport& report);

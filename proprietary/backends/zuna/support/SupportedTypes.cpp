@@ -12,6 +12,7 @@ using compiler::TargetId;
 using qir::DataType;
 using enum qir::LayerKind;
 
+// The kinds that every ZUNA generation supports with all of its element types.
 constexpr qir::LayerKind kEverywhere[] = {
     ReLULayer,
     ReLU1Layer,
@@ -78,13 +79,14 @@ constexpr qir::LayerKind kEverywhere[] = {
     UnpackLayer,
     OutputLayer,
 };
+// Every generation supports these, but not for floats.
 constexpr qir::LayerKind kOnlyIntegers[] = {L2Pool2DLayer, L2Pool3DLayer};
 constexpr qir::LayerKind kSinceZuna20[] = {
     SoftMaxLayer, InstanceNormLayer, LayerNormLayer, ExpLayer, RecipLayer, RSqrtLayer, SqrtLayer,
 };
-
 constexpr qir::LayerKind kSinceZuna30[] = {WaitLayer, WakeLayer};
 
+// A mask of GetTypeMask's bits for each kind of layer.
 using TypeMasks = std::array<uint64_t, qir::kNumLayerKinds>;
 
 constexpr TypeMasks MakeTypeMasks(TargetId::Kind target) {

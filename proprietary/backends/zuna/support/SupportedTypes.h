@@ -5,28 +5,33 @@
 
 namespace quiren::zuna {
 
-// Which element types each kind of layer may have. Kinds without any have no
-// commands there. For another target it ends the process.
+// Returns the table that says which element types each kind of layer can have on a ZUNA generation.
+// A kind without any types can't run there. Ends the process for targets that aren't ZUNA 1.5 to
+// 3.0.
 const compiler::SupportOverview& GetOperationSupportTable(compiler::TargetId::Kind target);
 
-// The bit that stands for a type in the masks of the table; 0 for types that no table names. Each
-// signed integer has three bits, for plain, asymmetric and symmetric ones, each unsigned one two.
+// Returns the bit for an element type in the masks of that table, or 0 for types that no table
+// contains. The bits, from the lowest: invalid, Boolean, then three for each signed integer type
+// (plain, asymmetric, symmetric), two for each unsigned one (plain, asymmetric), and one for each
+// float type.
 constexpr uint64_t GetTypeMask(qir::DataType type) {
   using qir::DataType;
+  constexpr int kFirstSigned = 2, kFirstUnsigned = 20, kFirstFloat = 31;  // positions of bits
   const auto countFrom = [type](DataType first) {
     return static_cast<int>(BaseType(type)) - static_cast<int>(first);
   };
   const auto bit = [](int position) { return uint64_t{1} << position; };
   if (IsSignedInteger(type)) {
-    return bit(2 + 3 * countFrom(DataType::Int4) +
+    return bit(kFirstSigned + 3 * countFrom(DataType::Int4) +
                (IsAsymmetric(type) ? 1 : 2 * IsSymmetric(type)));
   }
+  // Asymmetric UInt64 has no bit: Float16 has the one that would follow.
   if (IsAsymmetric(type) && IsUnsignedInteger(type) && BaseType(type) != DataType::UInt64) {
-    return bit(21 + 2 * countFrom(DataType::UInt4));
+    return bit(kFirstUnsigned + 1 + 2 * countFrom(DataType::UInt4));
   }
   if (IsQuantized(type)) return 0;
-  if (IsUnsignedInteger(type)) return bit(20 + 2 * countFrom(DataType::UInt4));
-  if (IsFloat(type)) return bit(31 + countFrom(DataType::Float16));
+  if (IsUnsignedInteger(type)) return bit(kFirstUnsigned + 2 * countFrom(DataType::UInt4));
+  if (IsFloat(type)) return bit(kFirstFloat + countFrom(DataType::Float16));
   return type == DataType::Invalid ? bit(0) : type == DataType::Boolean ? bit(1) : 0;
 }
 

@@ -5,9 +5,12 @@
 
 namespace quiren::zuna {
 
-// How often the most frequent lower byte comes up among units of 16 bits, `ignoredZeros` zeros
-// less. No unit is more frequent than its lower byte, and bytes are counted far faster: that shows
-// of most filters that they aren't worth compressing.
+// Returns how often the most frequent low byte occurs in `count` units of 16 bits, without counting
+// `ignoredZeros` of the zeros.
+//
+// Filters are compressed by leaving out their most frequent unit. No unit occurs more often than
+// its low byte, and bytes are counted far faster than units. For most filters this number is
+// already too small for compression to be worth it.
 uint32_t CountMostFrequentLowByte(const void* units, size_t count, uint32_t ignoredZeros = 0);
 
 }  // namespace quiren::zuna

@@ -4,28 +4,33 @@
 
 #include "qir/Layers.h"
 
-// The constants of channel-wise layers and PReLUs, one for each channel.
+// Tables for channel-wise layers and PReLUs, with one entry for each channel. They are made from
+// constant operands, in the form in which commands read them.
 
 namespace quiren::zuna {
 
-// Of a layer on integers: the addend as the element-wise stage wants it, in front of its last
-// shift. ChannelWiseAdd adds its second operand, ChannelWiseMulAdd its third.
+// Returns what an integer ChannelWiseAdd or ChannelWiseMulAdd adds to each channel. The
+// element-wise stage adds these numbers before its last shift, so they are larger than in the
+// result by as much as that shift takes off.
 std::vector<int32_t> MakeAddends(const qir::ChannelWiseBase& layer);
-// Codes of 8 or 16 bits as they are.
+// Return the factors of an integer ChannelWiseMul or ChannelWiseMulAdd: the elements of the
+// constant, unchanged. Elements with more bits lose the upper ones.
 std::vector<int8_t> MakeFactors8(const qir::Constant& constant);
 std::vector<int16_t> MakeFactors16(const qir::Constant& constant);
-// Of a layer on floats, the bits of halves.
+// Returns the factors or addends of a layer with float data, as the bits of half-precision numbers.
 std::vector<uint16_t> MakeHalves(const qir::Constant& constant);
 
-// The real slopes of a PReLU, whose operand has this type and these bytes: a single one, or one a
-// channel.
+// Returns the slopes of a PReLU as real numbers: a single one, or one for each channel. The first
+// form takes the type and the bytes of the constant that holds them.
 std::vector<float> GetSlopes(const qir::Shape& type, llvm::ArrayRef<uint8_t> bytes);
 std::vector<float> GetSlopes(const qir::PReluLayer& layer);
+
+// The factors for negative numbers in a PReLU with an integer result. Each includes the slope and
+// the step from the scale of the input to that of the output.
 struct SlopeTables {
   std::vector<int32_t> multipliers;
   std::vector<uint8_t> shifts;
 };
-// For a result of integers.
 SlopeTables MakeSlopeTables(const qir::Shape& input, const qir::Shape& output,
                             llvm::ArrayRef<float> slopes);
 SlopeTables MakeSlopeTables(const qir::PReluLayer& layer);

@@ -6,12 +6,13 @@
 
 namespace quiren::zuna {
 
-// The elements of a constant, which may belong to a graph or to a module.
+// The elements of a constant. Their bytes belong to a graph (ZUNA 1.5 to 2.1) or to an MLIR module
+// (ZUNA 3.0), and must outlive this view.
 struct Elements {
   Elements() = default;
   Elements(qir::DataType elementType, llvm::ArrayRef<uint8_t> elementBytes)
       : type(elementType), bytes(elementBytes) {}
-  // Nothing when the data isn't there or too short.
+  // The view is empty if the constant has no data, or less than its shape needs.
   Elements(const qir::Constant& constant) : type(constant.shape.type) {  // NOLINT: converts
     const std::optional<uint64_t> size = constant.shape.GetByteSize64();
     if (!constant.data || !size || *size > constant.size) return;
@@ -22,8 +23,8 @@ struct Elements {
   llvm::ArrayRef<uint8_t> bytes;
 };
 
-// Calls function(values) with the elements in their own type, and not at all for types that no
-// constant of a command has.
+// Calls function(values), where `values` is an array of the elements in their own C++ type. Doesn't
+// call it for element types that no command reads.
 template <typename Function>
 void WithElements(const Elements& elements, Function function) {
   const auto call = [&]<typename T>(T) {
@@ -49,7 +50,7 @@ void WithElements(const Elements& elements, Function function) {
   }
 }
 
-// Floats lose their fraction.
+// Converts an element to an integer. Floats lose their fraction.
 template <typename T>
 int32_t ToInteger(T value) {
   if constexpr (std::is_integral_v<T>) {

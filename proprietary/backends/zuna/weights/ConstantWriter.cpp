@@ -30,28 +30,31 @@ void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
   std::memset(destination, 0, size);
   const qir::Dimensions dims = qir::NormalizeTo4D(extents);
   const uint64_t width = dims[2], channels = dims[3];
-  const uint64_t element = GetElementByteSize(elements.type);
+  const uint64_t elementSize = GetElementByteSize(elements.type);
   const bool isFloat32 = elements.type == qir::DataType::Float32;
-  const uint64_t sourceElement = isFloat32 ? 4 : element;
-  if (elements.bytes.size() < dims.GetNumElements64().value_or(UINT64_MAX) * sourceElement) return;
+  const uint64_t sourceElementSize = isFloat32 ? sizeof(float) : elementSize;
+  if (elements.bytes.size() < dims.GetNumElements64().value_or(UINT64_MAX) * sourceElementSize) {
+    return;
+  }
+  // Copies `count` elements. `from` and `to` count elements, too.
   const auto copy = [&](uint64_t from, uint64_t to, uint64_t count) {
-    const uint8_t* begin = elements.bytes.data() + from * sourceElement;
-    uint8_t* end = destination + to * element;
+    const uint8_t* source = elements.bytes.data() + from * sourceElementSize;
+    uint8_t* target = destination + to * elementSize;
     if (isFloat32) {
-      Float16::FromFloats(reinterpret_cast<const float*>(begin), reinterpret_cast<uint16_t*>(end),
-                          count);
+      Float16::FromFloats(reinterpret_cast<const float*>(source),
+                          reinterpret_cast<uint16_t*>(target), count);
     } else {
-      std::memcpy(end, begin, count * element);
+      std::memcpy(target, source, count * elementSize);
     }
   };
 
-  // As much as lies side by side on both sides goes at once.
+  // A row without gaps between its pixels can be copied at once.
   const bool hasWholeRows = pitches.pixel == channels;
   for (uint64_t n = 0; n < dims[0]; ++n) {
     for (uint64_t h = 0; h < dims[1]; ++h) {
       const uint64_t from = (n * dims[1] + h) * width * channels;
       const uint64_t to = n * pitches.picture + h * pitches.row;
-      if ((to + (width - 1) * pitches.pixel + channels) * element > size) return;
+      if ((to + (width - 1) * pitches.pixel + channels) * elementSize > size) return;
       if (hasWholeRows) {
         copy(from, to, width * channels);
       } else {

@@ -5,18 +5,19 @@
 
 namespace quiren::zuna {
 
-// An ERROR line, and false, for a type that the accelerator doesn't read.
+// Returns whether the accelerator can read a constant operand. If not, logs an error.
 bool CanWriteConstant(const qir::Constant& constant);
 
-// From one to the next, in elements.
+// The distance from one pixel, row or image to the next in the accelerator's memory, in elements.
 struct ConstantPitches {
   uint64_t pixel = 0;
   uint64_t row = 0;
   uint64_t picture = 0;
 };
 
-// In the accelerator's layout: with this room between pixels, rows and pictures, and floats as
-// halves. Writes every byte, and none behind `size`.
+// Writes a constant in the accelerator's layout: with gaps between pixels, rows and images as
+// `pitches` says, and with 32-bit floats converted to half precision. Fills gaps with zeros. `size`
+// is the number of bytes at `destination`: rows that don't fit are left out.
 void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
                    const ConstantPitches& pitches, uint8_t* destination, uint64_t size);
 

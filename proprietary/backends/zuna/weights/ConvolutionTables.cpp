@@ -10,49 +10,61 @@
 namespace quiren::zuna {
 namespace {
 
+// Operands of every convolution and fully connected layer.
+enum Operand : uint32_t { kInput, kFilter, kBias };
+
 const qir::Constant* GetConstantBias(const qir::ConvolutionBase& layer) {
-  return layer.GetNumInputs() > 2 ? AsConstant(layer.GetInput(2)) : nullptr;
+  return layer.GetNumInputs() > 2 ? AsConstant(layer.GetInput(kBias)) : nullptr;
 }
 
-// One for all outputs, or one for each; slices repeat them.
+// Returns the value for output `i` of the filter. There is one value for all outputs, or one for
+// each output of a slice.
 template <typename T>
 T GetEntry(llvm::ArrayRef<T> values, size_t i) {
   return values[i % values.size()];
 }
 
-// zero point * (filter's zero point * taps - sum of weights), in 32 bits that wrap. Of weights that
-// the network computes, the accelerator takes off the sum by itself.
+// Adds to each output what subtracting the input's zero point would have changed:
+//   input zero point * (filter zero point * number of weights - sum of weights)
+// The arithmetic has 32 bits and may wrap around, like that of the accelerator. If the network
+// computes the weights, their sum isn't known here: the accelerator then subtracts it by itself.
 void AddZeroPointCorrection(const ConvolutionOperands& operands, std::vector<int32_t>& table) {
   const uint32_t inputZeroPoint = operands.input.GetZeroPoint();
   if (inputZeroPoint == 0 || table.empty()) return;
-  const size_t taps = operands.filter.GetNumElements() / table.size();
+
+  const size_t weightsPerOutput = operands.filter.GetNumElements() / table.size();
   std::vector<uint32_t> sums(table.size());
   WithElements(operands.weights, [&](auto weights) {
-    if (weights.size() < taps * table.size()) return;
+    if (weights.size() < weightsPerOutput * table.size()) return;
     if (operands.isDepthwise) {
-      for (size_t tap = 0; tap < taps; ++tap) {
+      // The outputs are the innermost axis of a depthwise filter, and the outermost one of any
+      // other.
+      for (size_t tap = 0; tap < weightsPerOutput; ++tap) {
         const auto row = weights.slice(tap * table.size(), table.size());
         for (size_t i = 0; i < table.size(); ++i) sums[i] += ToInteger(row[i]);
       }
     } else {
       for (size_t i = 0; i < table.size(); ++i) {
-        for (const auto& weight : weights.slice(i * taps, taps)) sums[i] += ToInteger(weight);
+        const auto ofOutput = weights.slice(i * weightsPerOutput, weightsPerOutput);
+        for (const auto& weight : ofOutput) sums[i] += ToInteger(weight);
       }
     }
   });
+
   const auto zeroPoints = operands.filter.quant.GetZeroPoints();
   for (size_t i = 0; i < table.size(); ++i) {
-    const uint32_t zero = GetEntry(zeroPoints, i);
-    table[i] += inputZeroPoint * (zero * static_cast<uint32_t>(taps) - sums[i]);
+    const uint32_t filterZeroPoint = GetEntry(zeroPoints, i);
+    table[i] +=
+        inputZeroPoint * (filterZeroPoint * static_cast<uint32_t>(weightsPerOutput) - sums[i]);
   }
 }
 
 }  // namespace
 
 ConvolutionOperands::ConvolutionOperands(const qir::ConvolutionBase& layer)
-    : ConvolutionOperands(layer.GetInput(0)->shape, layer.GetInput(1)->shape,
+    : ConvolutionOperands(layer.GetInput(kInput)->shape, layer.GetInput(kFilter)->shape,
                           layer.GetOutput()->shape) {
-  if (const qir::Constant* constant = AsConstant(layer.GetInput(1))) weights = *constant;
+  if (const qir::Constant* constant = AsConstant(layer.GetInput(kFilter))) weights = *constant;
   if (const qir::Constant* constant = GetConstantBias(layer)) bias = *constant;
   isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
 }
@@ -87,7 +99,7 @@ bool HasNonZeroBias(const qir::ConvolutionBase& layer) {
 }
 
 bool NeedsBiasTable(const qir::ConvolutionBase& layer) {
-  return qir::IsAsymmetric(layer.GetInput(0)->shape.type) || HasNonZeroBias(layer);
+  return qir::IsAsymmetric(layer.GetInput(kInput)->shape.type) || HasNonZeroBias(layer);
 }
 
 std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t accumulatorShift) {
@@ -100,7 +112,8 @@ std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t 
     for (size_t i = 0; i < table.size(); ++i) {
       const auto value = GetEntry(bias, i);
       if (qir::IsFloat(operands.input.type)) {
-        // Sums with a quantised filter get its scale when all is added.
+        // With a quantised filter, the output stage multiplies the sum and the bias by the filter's
+        // scale. The bias is divided by it here.
         const float scale = filter.IsQuantized() ? GetEntry(scales, i) : 1;
         table[i] = std::bit_cast<int32_t>(static_cast<float>(value) / scale);
       } else {
@@ -130,7 +143,8 @@ std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
 std::vector<uint8_t> MakeShiftTable(compiler::TargetId::Kind target,
                                     const ConvolutionOperands& operands, uint32_t channels,
                                     uint8_t accumulatorShift) {
-  // A command has one exponent, that of the first channel: the others' shifts make up for it.
+  // A command has only one exponent, that of the first channel. The shifts of the other channels
+  // make up for the difference.
   const int32_t exponent = GetSumsFactor(target, operands, 0).exponent;
   std::vector<uint8_t> table(channels);
   for (uint32_t i = 0; i < channels; ++i) {

@@ -7,14 +7,16 @@
 #include "proprietary/backends/zuna/weights/ConstantElements.h"
 #include "qir/Layers.h"
 
-// What a convolution needs of its outputs beside the filter, one entry each.
+// Tables that a convolution reads beside its filter, with one entry for each output channel:
+// biases, factors and zero points.
 
 namespace quiren::zuna {
 
-// What the tables are made of. The types belong to someone else.
+// What the tables are computed from. The shapes must outlive this struct, which only refers to
+// them.
 //
-// The outputs of a filter may be several slices: then scales, zero points and biases, of which
-// there is one for each output of the convolution, hold for all slices.
+// A filter can have several slices, each with one output for every channel of the result. Scales,
+// zero points and biases, of which there is one for each channel, then hold for all slices.
 struct ConvolutionOperands {
   ConvolutionOperands(const qir::Shape& inputType, const qir::Shape& filterType,
                       const qir::Shape& outputType)
@@ -22,34 +24,39 @@ struct ConvolutionOperands {
   ConvolutionOperands(const qir::ConvolutionBase& layer);  // NOLINT: converts
 
   const qir::Shape &input, &filter, &output;
-  Elements weights;  // nothing for a filter that the network computes
+  Elements weights;  // empty if the network computes the filter
   Elements bias;
   bool isDepthwise = false;
-  uint32_t filterDepth = 1;  // how many of the filter's outputs are layers of the same one
+  uint32_t filterDepth = 1;  // of a 3-D filter, whose outputs are depth * channels
 };
 
-// Brings sums to the scale of the result: multiplier * 2^(-31 - shift), and for floats an exponent.
+// The factor that brings the sum of products to the scale of the result, as a command holds it. For
+// integers it is multiplier * 2^(-31 - shift). Where floats are involved, it also has an exponent.
 struct SumsFactor {
   int32_t multiplier = 0;
   int32_t shift = 0;
   int32_t exponent = 0;
   int32_t zeroPoint = 0;
 };
-// The factor of the channel whose filter has scale number `channel`. Floats that stay floats need
-// none, unless the filter is quantised.
+// Returns the factor of an output channel. A convolution from floats to floats doesn't need it
+// unless its filter is quantised.
 SumsFactor GetSumsFactor(compiler::TargetId::Kind target, const ConvolutionOperands& operands,
                          uint32_t channel);
 
-// The bias, with what makes up for the input's zero point: the accelerator multiplies codes as they
-// are stored. Sums of 16-bit data are shifted before it comes on top. Integers, or the bits of
-// floats where the convolution reads floats.
+// Returns what the accelerator adds to the sums: the bias, and a correction for the input's zero
+// point, which the accelerator doesn't subtract before it multiplies. The entries are integers, or
+// the bits of 32-bit floats if the input is a float.
+//
+// Sums of 16-bit data are shifted right by `accumulatorShift` before the bias is added, so the bias
+// is shifted, too.
 std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t accumulatorShift);
-// Whether there is anything to add.
+// Returns whether a convolution needs a bias table, because any of its entries can differ from 0.
 bool NeedsBiasTable(const qir::ConvolutionBase& layer);
-// A constant bias that isn't all zero.
+// Returns whether the bias is a constant with an element that isn't 0.
 bool HasNonZeroBias(const qir::ConvolutionBase& layer);
 
-// For filters that are quantised per channel.
+// These tables are only needed for filters with a scale for each channel. `channels` is the number
+// of their entries.
 std::vector<uint8_t> MakeFilterZeroPoints(const ConvolutionOperands& operands, uint32_t channels);
 std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
                                          const ConvolutionOperands& operands, uint32_t channels);

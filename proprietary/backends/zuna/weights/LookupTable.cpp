@@ -8,9 +8,9 @@
 namespace quiren::zuna {
 namespace {
 
-// A null function for layers that are computed.
 using Function = float (*)(float);
 
+// Returns nullptr for layers that the accelerator computes without a table.
 Function GetFunction(qir::LayerKind kind) {
   switch (kind) {
     case qir::LayerKind::SigmoidLayer:
@@ -34,6 +34,7 @@ Function GetFunction(qir::LayerKind kind) {
   }
 }
 
+// The lowest and the highest value of an integer type.
 struct Range {
   int32_t low, high;
 };
@@ -64,27 +65,31 @@ std::vector<int32_t> MakeLookupTable(qir::LayerKind kind, const qir::Shape& inpu
                                      const qir::Shape& output, float alpha) {
   const Function function = GetFunction(kind);
   const Range from = GetRange(input.type), to = GetRange(output.type);
-  const bool isWide = qir::GetDataTypeSize(input.type) != 1;
-  const int32_t step = isWide ? 256 : 1;
+  const bool is16Bit = qir::GetDataTypeSize(input.type) != 1;
+  const int32_t valuesPerEntry = is16Bit ? 256 : 1;
+  // Returns the quantised result for entry `i`.
   const auto compute = [&](int32_t i) {
-    const auto code = static_cast<float>(from.low + i * step - input.GetZeroPoint());
-    float y = function(input.GetScale() * code);
+    const int32_t value = from.low + i * valuesPerEntry;
+    const auto x = static_cast<float>(value - input.GetZeroPoint());
+    float y = function(input.GetScale() * x);
     if (kind == qir::LayerKind::EluLayer && y < 0) y *= alpha;
     const int64_t steps = SaturatingCast<int32_t>(std::round(y / output.GetScale()));
     const int64_t result = steps + output.GetZeroPoint();
     return static_cast<int32_t>(std::clamp<int64_t>(result, to.low, to.high));
   };
 
-  std::vector<int32_t> table(256);
-  for (int32_t i = 0; i < 256; ++i) table[i] = compute(i);
-  if (isWide) {
-    for (int32_t i = 0; i < 256; ++i) {
-      const int32_t next = i < 255 ? table[i + 1] : compute(256);
-      const uint32_t way = std::clamp(next - table[i], -32768, 32767);
-      table[i] = static_cast<int32_t>(way << 16 | (table[i] & 0xFFFF));
+  constexpr int32_t kEntries = 256;
+  std::vector<int32_t> table(kEntries);
+  for (int32_t i = 0; i < kEntries; ++i) table[i] = compute(i);
+  if (is16Bit) {
+    for (int32_t i = 0; i < kEntries; ++i) {
+      const int32_t next = i + 1 < kEntries ? table[i + 1] : compute(kEntries);
+      const uint32_t difference = std::clamp(next - table[i], -32768, 32767);
+      table[i] = static_cast<int32_t>(difference << 16 | (table[i] & 0xFFFF));
     }
   } else if (input.type == qir::DataType::Int8Asymmetric) {
-    // Found by the byte as it is stored.
+    // The accelerator takes the stored byte as an unsigned index, so 0 to 127 come before -128 to
+    // -1.
     std::rotate(table.begin(), table.begin() + 128, table.end());
   }
   return table;

@@ -7,14 +7,17 @@
 
 namespace quiren::zuna {
 
-// Whether integers find this layer's results in a table.
+// Returns whether the accelerator looks up the results of this layer in a table. It does so for
+// many functions of integers, such as a sigmoid.
 bool IsLookedUp(const qir::Layer& layer);
 
-// 256 results, for each code of 8 bits, or for every 256th of 16. These have the way to the next
-// one in their upper half.
+// Returns a table of 256 results. For 8-bit input, there is one for each value. For 16-bit input,
+// there is one for every 256th value, and the accelerator interpolates: the low half of an entry is
+// the result, the high half the difference to the next one.
 std::vector<int32_t> MakeLookupTable(const qir::Layer& layer);
-// The same for a function that is called like the layer of this kind. `alpha` is the factor of an
-// ELU.
+// Returns the same table for a function that isn't a layer of its own, such as one that ZUNA 3.0
+// has fused into another. `kind` is the layer that computes the function. `alpha` is the parameter
+// of an ELU.
 std::vector<int32_t> MakeLookupTable(qir::LayerKind kind, const qir::Shape& input,
                                      const qir::Shape& output, float alpha = 1);
 
