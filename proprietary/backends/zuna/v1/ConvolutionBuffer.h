@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <optional>
 
-// The buffer that a convolution reads its input and its filter from: 128 pages of 4 KB in five
-// banks. Two commands can share it.
+// The convolution buffer is the on-chip memory from which a convolution reads its activations (a
+// tile of its input) and its weights (its filter): 128 pages of 4 KB in five banks. Two commands
+// that run as a group share it.
 
 namespace quiren::zuna {
 
@@ -13,7 +14,18 @@ inline constexpr uint32_t kCBPageSize = 4096;
 
 enum class ConvClass : uint8_t { Nop, Conv2D, Depthwise, DepthMultiplied, FullyConnected };
 
-// What a command puts there, as the size formulas see it.
+// Which tiles of a command have room in the buffer at the same time. A command has one mode for its
+// activations and one for its weights. V1_X::tile::WorkMode has the same values.
+enum WorkMode : uint8_t {
+  kTwoTiles = 1,     // the next tile is loaded while the engine reads the current one
+  kSingleTile = 2,   // there is only one tile
+  kReusedTiles = 3,  // tiles stay for later: there is room for the weights of all channel tiles
+  // Each tile takes the place of the one before. Only ZUNA 2.1 can do that.
+  kReplacedWeights = 4,
+  kReplacedActivations = 5,
+};
+
+// What the convolution buffer must know of a command: which tiles it reads, and in which blocks.
 struct CBCtx {
   struct BlockShape {
     uint16_t w = 8, h = 4, c = 16;
@@ -22,43 +34,45 @@ struct CBCtx {
 
   uint32_t GetWidestBlock() const;
   uint32_t GetDeepestBlock() const;
-  // All blocks are 16 x 8 x 4, or all are 32 x 16 x 1.
+  // Returns whether all blocks are 16 x 8 x 4 (width, height, channels), or all are 32 x 16 x 1.
+  // These are for results of few channels.
   bool HasSmallBlocks() const;
 
   ConvClass convClass = ConvClass::Nop;
-  // How tiles share the buffer. 1: while the engine reads one, the next one is loaded beside it.
-  uint8_t activationWorkMode = 1;
-  uint8_t weightWorkMode = 1;
+  uint8_t activationWorkMode = kTwoTiles;
+  uint8_t weightWorkMode = kTwoTiles;
   uint32_t elementBytes = 1;
-  uint32_t batch = 1;  // 1, 2, 4 or 8 when fully connected
+  uint32_t batch = 1;  // 1, 2, 4 or 8 for a fully connected layer
   uint32_t filterWidth = 1, filterHeight = 1;
   uint32_t strideX = 1, strideY = 1;
   uint32_t depthMultiplier = 1;
   uint32_t tileWidth = 0, tileHeight = 0, tileChannels = 0;  // of the input
-  uint32_t weightInputs = 0, weightOutputs = 0;              // channels
-  uint32_t channelTiles = 1;
-  bool needsExtraRows = false;  // one stride of them
-  std::array<BlockShape, 8> blocks = {};
+  uint32_t weightInputs = 0, weightOutputs = 0;              // channels of the filter in a tile
+  uint32_t channelTiles = 1;              // into how many tiles the output channels are cut
+  bool needsExtraRows = false;            // whether the input tile has `strideY` more rows
+  std::array<BlockShape, 8> blocks = {};  // for each class of tiles, see TileEncodeConfig::blocks
 };
 
-// In bytes, without the room for a second tile.
+// Return how many bytes one tile takes. AllocateCB adds the room for a second tile.
 uint64_t GetActivationCBSize(const CBCtx& context);
 uint64_t GetWeightCBSize(const CBCtx& context);
 
-// Where activations and weights lie. The second ones belong to the second command, or to the next
-// tile of the only one.
+// Where activations and weights lie in the buffer. Of two values, the first one belongs to the
+// first command of a group, the second one to the second. For a command that runs alone, they
+// belong to the current and to the next tile.
 struct CBPageAssignment {
   std::array<uint32_t, 2> weightBytes = {};
-  uint32_t totalActivationBytes = 0;  // in whole pages
-  uint32_t totalWeightBytes = 0;
-  std::array<uint32_t, 2> activationPages = {};  // the first ones
-  std::array<uint32_t, 2> weightPages = {};
-  uint32_t weightEndPage = 0;
+  uint32_t totalActivationBytes = 0;             // of both, in whole pages
+  uint32_t totalWeightBytes = 0;                 // of both, in whole pages
+  std::array<uint32_t, 2> activationPages = {};  // the first page of each
+  std::array<uint32_t, 2> weightPages = {};      // the first page of each
+  uint32_t weightEndPage = 0;                    // the page behind all weights
 
   bool operator==(const CBPageAssignment&) const = default;
 };
 
-// Nothing when they don't fit.
+// Places a command that runs alone, or a group of two commands. Returns std::nullopt when the
+// buffer is too small.
 std::optional<CBPageAssignment> AllocateCB(const CBCtx& command);
 std::optional<CBPageAssignment> AllocateCB(const CBCtx& first, const CBCtx& second);
 

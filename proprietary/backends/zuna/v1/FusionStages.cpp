@@ -9,8 +9,7 @@ namespace {
 
 using enum FusionStage;
 
-// Each generation runs all that the one before it could. Where several patterns fit, the first
-// counts.
+// Each generation of the accelerator adds patterns to those of the one before.
 // clang-format off
 constexpr FusionPattern kPatterns[] = {
     {kConv, kCw}, {kConv, kUn}, {kConv, kAct}, {kConv, kPRelu}, {kConv, kPool}, {kEw, kPool},
@@ -41,14 +40,15 @@ constexpr FusionPattern kPatterns[] = {
     {kConv, kAct, kEw}, {kConv, kPRelu, kEw},
 };
 // clang-format on
+constexpr size_t kPatterns1_5 = 82, kPatterns1_7 = 85;  // the first ones
 static_assert(std::size(kPatterns) == 87);
 
 }  // namespace
 
 std::span<const FusionPattern> GetFusionPatterns(TargetId::Kind target) {
   const std::span all = kPatterns;
-  return target == TargetId::ZUNA_1_5   ? all.first(82)
-         : target == TargetId::ZUNA_1_7 ? all.first(85)
+  return target == TargetId::ZUNA_1_5   ? all.first(kPatterns1_5)
+         : target == TargetId::ZUNA_1_7 ? all.first(kPatterns1_7)
                                         : all;
 }
 
@@ -57,6 +57,7 @@ size_t GetLength(const FusionPattern& pattern) {
 }
 
 Layer* GetNextInChain(const Layer& layer) {
+  // A depthwise convolution with more output channels than this needs a command of its own.
   constexpr uint32_t kMaxDepthwiseChannels = 1023;
   if (!layer.HasSingleOutput() || !layer.GetOutput()->HasSingleUse()) return nullptr;
   const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();

@@ -8,9 +8,10 @@
 
 namespace quiren::zuna::V1_X {
 
-// What a layer does when the accelerator runs it in one go with its neighbours.
+// One command can run up to four layers that follow one another ("fusion"). A stage says what a
+// layer does in such a command.
 enum class FusionStage : uint8_t {
-  kNone = 0,
+  kNone = 0,  // the layer needs a command of its own
   kCw = 1,    // channel-wise arithmetic
   kConv = 2,  // convolution, transposed convolution, fully connected
   kEw = 5,    // element-wise arithmetic
@@ -21,10 +22,9 @@ enum class FusionStage : uint8_t {
   kResize = 12,
 };
 
-// The stages of two to four layers that follow one another, first layer first.
+// The stages of two to four layers that follow one another, first layer first. The rest is kNone.
 using FusionPattern = std::array<FusionStage, 4>;
 
-// What the layer does in a command that runs it with its neighbours; kNone when it runs alone.
 inline FusionStage GetFusionStage(const qir::Layer& layer) {
   using enum FusionStage;
   using namespace qir;  // NOLINT: thirty kinds
@@ -45,14 +45,18 @@ inline FusionStage GetFusionStage(const qir::Layer& layer) {
   return layer.Is<ResizeLayer>() ? kResize : kNone;
 }
 
-// The layer that alone uses the result of this one, or null.
+// Returns the layer that can follow this one in a command: the only user of its result. Returns
+// nullptr when there are several users, or none, and for depthwise convolutions with too many
+// channels.
 qir::Layer* GetNextInChain(const qir::Layer& layer);
 
-// Layers that follow one another from here on, as long as they are alone in using a result.
+// Returns the stages of `first` and of up to three layers that can follow it in a command.
 FusionPattern GetStages(const qir::Layer& first);
 
-// What an accelerator can run in one go, and of how many layers a pattern is.
+// Returns the patterns of layers that the target can run in one command. Where several match, the
+// first one of the longest is taken.
 std::span<const FusionPattern> GetFusionPatterns(compiler::TargetId::Kind target);
+// Returns how many layers the pattern has.
 size_t GetLength(const FusionPattern& pattern);
 
 }  // namespace quiren::zuna::V1_X

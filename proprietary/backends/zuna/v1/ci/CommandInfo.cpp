@@ -9,14 +9,15 @@ CIShape MakeCIShape(const qir::Shape& shape) {
   using qir::Dimensions;
   const auto dims = qir::TryNormalizeTo4D(shape);
   if (!dims) return {shape.type};
-  const auto get = [&](Dimensions::Index axis) -> uint16_t {
+  const auto getExtent = [&](Dimensions::Index axis) -> uint16_t {
     const uint32_t extent = (*dims)[axis];
     return extent <= UINT16_MAX ? extent : 0;
   };
-  const bool isBatchOpen = (*dims)[Dimensions::N] == qir::kDynamic;
+  const bool isBatchDynamic = (*dims)[Dimensions::N] == qir::kDynamic;
   const uint32_t channels = (*dims)[Dimensions::C];
-  return {shape.type, isBatchOpen ? uint16_t{1} : get(Dimensions::N), get(Dimensions::H),
-          get(Dimensions::W), channels == qir::kDynamic ? 0 : channels};
+  return {shape.type, isBatchDynamic ? uint16_t{1} : getExtent(Dimensions::N),
+          getExtent(Dimensions::H), getExtent(Dimensions::W),
+          channels == qir::kDynamic ? 0 : channels};
 }
 
 CommandInfo::CommandInfo() = default;
@@ -60,7 +61,7 @@ uint32_t CommandInfoList::GetByteOffset(const TensorView& view) const {
          GetElementByteSize(view.tensor->shape.type);
 }
 
-void CommandInfoList::Enter(Index& index, const TensorView& view, CommandInfo& command) {
+void CommandInfoList::AddToIndex(Index& index, const TensorView& view, CommandInfo& command) {
   if (!view) return;
   auto& commands = index[view.tensor];
   if (llvm::is_contained(commands, &command)) return;

@@ -12,9 +12,9 @@
 #include "common/TargetId.h"
 #include "qir/Graph.h"
 
-// The commands of ZUNA 1.5 to 2.1 before they are encoded. Lowering makes a list of them from a
-// graph; passes over the list edit their views, tile them, and let neighbours write where a copy
-// would have put the data.
+// The commands of ZUNA 1.5 to 2.1 before they are encoded. Lowering turns a graph into a list of
+// commands. Passes over the list then remove copies, choose how each tensor lies in memory, and cut
+// the commands into tiles.
 
 namespace quiren::zuna::V1_X {
 
@@ -24,7 +24,7 @@ struct TilingResult;
 
 namespace ci {
 
-// What a command walks over: the four extents of a tensor's NHWC view. An open batch counts as 1.
+// The type and the extents of what a command reads or writes. A dynamic batch counts as 1.
 struct CIShape {
   qir::DataType type = qir::DataType::Invalid;
   uint16_t n = 0;
@@ -34,38 +34,41 @@ struct CIShape {
 
   bool operator==(const CIShape&) const = default;
 };
-// Unknown rows, columns and channels become 0, and so do batches, rows and columns that need more
-// than 16 bits: there are no tiles for such a command.
+// Extents that no command can have become 0: dynamic rows, columns and channels, and a batch, rows
+// or columns above 65,535. MakeTileLayerInfo refuses commands with such an extent.
 CIShape MakeCIShape(const qir::Shape& shape);
 
-// How a tensor lies in memory: its extents with the room between pixels and rows.
+// The extents of a tensor in memory, with the padding that follows each pixel and row.
 struct TensorPitch {
-  uint32_t w = 0;
-  uint32_t h = 0;
-  uint32_t c = 0;
+  uint32_t w = 0;  // pixels from one row to the next
+  uint32_t h = 0;  // rows from one feature map of the batch to the next
+  uint32_t c = 0;  // elements from one pixel to the next
 
   bool operator==(const TensorPitch&) const = default;
 };
 
-// What a command reads or writes of a tensor.
+// The part of a tensor that a command reads or writes.
 struct TensorView {
+  // Whether the command has this operand.
   explicit operator bool() const { return tensor != nullptr; }
 
-  qir::Tensor* tensor = nullptr;                     // null: the command has no such operand
+  qir::Tensor* tensor = nullptr;                     // nullptr if the command has no such operand
   std::array<uint32_t, 4> offset = {};               // N, H, W, C of the first element
-  std::optional<TensorPitch> pitch;                  // once it is known
-  qir::DataType pitchType = qir::DataType::Invalid;  // of the tensor that the pitch was made for
-  // Steps over rows, batches and columns, in this order: 2, 1, 1 takes every second row.
+  std::optional<TensorPitch> pitch;                  // set by the pass CalculatePitch
+  qir::DataType pitchType = qir::DataType::Invalid;  // the tensor's type when `pitch` was set
+  // Step sizes over rows, batch and columns, in this order: {2, 1, 1} takes every second row.
   std::array<int32_t, 3> pitchMultiplier = {1, 1, 1};
   bool isTransposed = false;  // rows and columns are exchanged
-  // The read begins so many channels and columns early, where an address is aligned.
+  // Reads begin at a multiple of 16 bytes. So the command also reads this many channels and columns
+  // that lie before the first element it needs.
   uint8_t invalidC = 0;
   uint8_t invalidX = 0;
-  bool isOnChip = false;  // a trial has placed the tensor there
+  bool isOnChip = false;  // whether BufferMappingDrill expects the tensor in memory on the chip
 };
 
 class CommandInfoList;
 
+// One command: the layers that it runs, the tensors that it reads and writes, and its tiles.
 struct CommandInfo : llvm::ilist_node<CommandInfo> {
   enum Operand { kInput, kSecond, kOutput, kWeight };
 
@@ -73,40 +76,44 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   ~CommandInfo();
 
   TensorView& input() { return views[kInput]; }
-  TensorView& second() { return views[kSecond]; }
+  TensorView& second() { return views[kSecond]; }  // the other input, such as that of an addition
   TensorView& output() { return views[kOutput]; }
-  TensorView& weight() { return views[kWeight]; }  // only when the network computes it
+  TensorView& weight() { return views[kWeight]; }  // a filter that the network computes
   const TensorView& input() const { return views[kInput]; }
   const TensorView& second() const { return views[kSecond]; }
   const TensorView& output() const { return views[kOutput]; }
   const TensorView& weight() const { return views[kWeight]; }
 
   std::array<TensorView, 4> views;
-  qir::Layer* layer = nullptr;  // a composite when several run in this command
+  qir::Layer* layer = nullptr;  // a CompositeLayer if the command runs several layers
   CIShape inputShape;
   CIShape outputShape;
-  CIShape reshapeShape;        // the result is written as this, when it has a type
-  bool writesDensely = false;  // side by side, whatever the pitch of the output
-  uint32_t boxIndex = 0;       // which box a crop takes
-  NNSize boxStart = {0, 0};    // of that, in its picture
+  // The extents in which a reshape writes the result. Its type is Invalid if there is no reshape.
+  CIShape reshapeShape;
+  bool writesDensely = false;  // leaves no padding between the pixels and rows of the result
+  uint32_t boxIndex = 0;       // the box that a CropAndResizeLayer's command computes
+  NNSize boxStart = {0, 0};    // the column and row of the feature map where this box starts
   bool readsTransposed = false;
   bool writesTransposed = false;
-  uint8_t accumulatorShift = 0;  // sums lose so many bits before the bias comes on top
+  uint8_t accumulatorShift = 0;  // how many bits sums are shifted right before the bias is added
 
-  // A group of two hands the first one's result to the second on the chip.
+  // Two fused commands run as one: the first hands its result to the second on the chip.
   bool isFusedWithNext = false;
   bool isFusedWithPrevious = false;
 
-  std::unique_ptr<tile::TilingResult> tiling;
+  std::unique_ptr<tile::TilingResult> tiling;  // nullptr until the pass Tiling has run
 
  private:
   friend class CommandInfoList;
-  llvm::SmallVector<const qir::Tensor*, 4> indexedTensors_;  // some of them perhaps twice
+  // The tensors under which the list's indexes hold this command. A tensor can be here twice.
+  llvm::SmallVector<const qir::Tensor*, 4> indexedTensors_;
 };
 
-// Commands in the order in which they run, and who reads and writes each tensor. Whoever gives a
-// view another tensor enters the command again; it stays under the old one, too, until it is
-// erased.
+// Commands in the order in which they run, with indexes that tell which commands read and write a
+// tensor.
+//
+// A pass that gives a view another tensor must call AddReaders, AddWriter or AddWeightUser for the
+// command. The indexes also hold the command under the old tensor until it is erased.
 class CommandInfoList {
  public:
   using Commands = llvm::iplist<CommandInfo>;
@@ -121,20 +128,20 @@ class CommandInfoList {
   bool empty() const { return commands_.empty(); }
   size_t size() const { return commands_.size(); }
 
-  // A command at the end of the list that reads `first` and perhaps `second`, and writes the
+  // Appends a command that reads `first` and, unless it is nullptr, `second`, and writes the
   // layer's first result.
   CommandInfo& Make(qir::Layer& layer, qir::Tensor& first, qir::Tensor* second = nullptr);
-  // Answers the command behind it.
+  // Returns the command that follows the erased one.
   iterator Erase(CommandInfo& command);
 
   void AddReaders(CommandInfo& command) {
-    Enter(readers_, command.input(), command);
-    Enter(readers_, command.second(), command);
+    AddToIndex(readers_, command.input(), command);
+    AddToIndex(readers_, command.second(), command);
   }
-  void AddWriter(CommandInfo& command) { Enter(writers_, command.output(), command); }
-  void AddWeightUser(CommandInfo& command) { Enter(weightUsers_, command.weight(), command); }
+  void AddWriter(CommandInfo& command) { AddToIndex(writers_, command.output(), command); }
+  void AddWeightUser(CommandInfo& command) { AddToIndex(weightUsers_, command.weight(), command); }
 
-  // Each command once, in the order of their entry. Empty for a tensor that nobody names.
+  // The commands that use the tensor, each once, in the order in which they were added.
   llvm::ArrayRef<CommandInfo*> ReadersOf(const qir::Tensor& tensor) const {
     return Find(readers_, tensor);
   }
@@ -145,18 +152,19 @@ class CommandInfoList {
     return Find(weightUsers_, tensor);
   }
 
-  // With the room between pixels and rows; 0 when an extent is open. The pitch must be known.
+  // Returns the size in memory, with the padding behind pixels and rows, or 0 if an extent is
+  // dynamic. `pitches` must have the tensor.
   uint64_t GetByteSize(const qir::Tensor& tensor) const;
-  // Where the view begins in its tensor's memory. The tensor's pitch must be known.
+  // Returns where the view begins in its tensor's memory. `pitches` must have the tensor.
   uint32_t GetByteOffset(const TensorView& view) const;
 
   const compiler::TargetId::Kind target;
-  std::unordered_map<const qir::Tensor*, TensorPitch> pitches;  // once they are calculated
+  std::unordered_map<const qir::Tensor*, TensorPitch> pitches;  // set by the pass CalculatePitch
 
  private:
   using Index = std::unordered_map<const qir::Tensor*, llvm::SmallVector<CommandInfo*, 2>>;
 
-  static void Enter(Index& index, const TensorView& view, CommandInfo& command);
+  static void AddToIndex(Index& index, const TensorView& view, CommandInfo& command);
   static llvm::ArrayRef<CommandInfo*> Find(const Index& index, const qir::Tensor& tensor);
 
   Commands commands_;

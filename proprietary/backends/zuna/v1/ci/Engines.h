@@ -5,57 +5,62 @@
 #include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
 #include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
 
-// The engines that run a command, and how many bytes of the share buffer each of them reads and
-// writes at a time.
+// The engines that run a command, and how many bytes of the share buffer each of them needs. The
+// share buffer is memory on the chip through which one engine hands its results to the next.
 
 namespace quiren::zuna::V1_X::shrbuf {
 
 enum class Engine : uint8_t {
-  Activation,  // looks its results up
-  ConvBufferLoader,
+  Activation,        // the element-wise unit while it computes an activation
+  ConvBufferLoader,  // copies the result into the convolution buffer, for the next command
   Convolution,
-  Loader,  // also transposes that keep the channels
-  Function,
+  Loader,    // reads from memory, and can exchange rows with columns
+  Function,  // the element-wise unit while it computes anything else
   Pool,
   Resize,
-  Store,
-  Transpose
+  Store,     // writes to memory
+  Transpose  // exchanges columns with channels
 };
-// Works on single elements, in the unit that both share.
+constexpr size_t kEngines = 9;
+
 constexpr bool IsElementWise(Engine engine) {
   return engine == Engine::Activation || engine == Engine::Function;
 }
 
-// The engine that runs a layer; nothing for convolutions, which begin every command that has one,
-// and for layers that are a matter of where data is read and written.
+// Returns the engine that a layer needs in the middle of a command. That is std::nullopt for a
+// convolution, since its engine is always the command's first, and for layers such as LoadLayer
+// that only change where the command reads or writes.
 std::optional<Engine> GetEngine(const tile::MemberInfo& member);
 
-// In which order the engines of a command hand on their data.
+// The order in which the engines of a command hand on their data.
 class ExecFlow {
  public:
+  // An engine, and the layer that it runs: nullptr for engines that only move data.
   struct Step {
     Engine engine = Engine::Loader;
     const tile::MemberInfo* member = nullptr;
   };
 
-  // It ends in the convolution buffer, for the next command, or in memory.
+  // With `feedsNext` the last engine is the ConvBufferLoader, else it is Store.
   ExecFlow(const tile::TileLayerInfo& info, bool feedsNext);
 
-  // What an engine reads from. Of an engine that works twice, the first time counts.
+  // Returns the step whose result the engine reads. If a command uses the engine twice, this is the
+  // step before its first use.
   const Step& GetPrevious(Engine engine) const { return previous_[static_cast<size_t>(engine)]; }
-  // The nearest engine before it that doesn't work on single elements.
+  // Returns the nearest step before the engine that isn't element-wise.
   const Step& FindProducer(Engine engine) const;
   bool FollowsElementWise(Engine engine) const { return IsElementWise(GetPrevious(engine).engine); }
 
  private:
-  std::array<Step, 9> previous_;
+  std::array<Step, kEngines> previous_;
 };
 
-// Bytes that the engines of one command need, the most over its classes of tiles. Engines walk
-// through the channels of a tile first, but not where the command has a pool or feeds the next one.
+// The bytes of the share buffer that each engine of a command needs for what it reads or writes.
+// Tiles at the edges can have other blocks than the rest, so a size is the largest for any block.
 class EngineSizes {
  public:
-  // `buffering` is 2 when an engine writes the next part while another still reads the last.
+  // `buffering` is 2 if an engine can write its next result while the following engine still reads
+  // the last one, else 1.
   EngineSizes(const tile::TileLayerInfo& info, const tile::TileEncodeConfig& config,
               const ExecFlow& flow, uint32_t buffering, bool feedsNext)
       : info_(info), config_(config), flow_(flow), buffering_(buffering), feedsNext_(feedsNext) {}
@@ -63,9 +68,10 @@ class EngineSizes {
   static constexpr uint64_t kConvolutionOutput = 4096;
   static constexpr uint64_t kResizeOutput = 4096;
 
+  // `tensors` is how many inputs the loader reads for the command.
   uint64_t GetLoaderOutput(uint32_t tensors) const;
   uint64_t GetStoreInput() const;
-  // Into the convolution buffer, for a command with these tiles.
+  // `next` and `nextConfig` are the command that reads the convolution buffer, and its tiles.
   uint64_t GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
                                     const tile::TileEncodeConfig& nextConfig) const;
   uint64_t GetElementWiseInput(const tile::MemberInfo& member) const;
@@ -77,8 +83,11 @@ class EngineSizes {
   uint64_t GetTransposeOutput(const tile::MemberInfo& transpose) const;
 
  private:
+  // Returns the largest result of `getBytes` for any block of the command.
   template <typename F>
   uint64_t GetLargest(F getBytes) const;
+  // Returns the size of the input or the result of an element-wise layer: `bytes` is the element
+  // size on that side, `otherBytes` the one on the other side.
   uint64_t GetElementWiseBytes(const tile::MemberInfo& member, const TileSize& tile, uint32_t bytes,
                                uint32_t otherBytes) const;
 

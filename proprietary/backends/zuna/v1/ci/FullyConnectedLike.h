@@ -5,23 +5,26 @@
 
 namespace quiren::zuna::V1_X {
 
-// Whether the convolution can run as a fully connected layer, which is faster.
+// Returns whether the convolution's window covers its whole input, so that it can run as a fully
+// connected layer. That is faster.
 inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
                                      const qir::Conv2DBase& layer) {
   const qir::Dimensions& filter = layer.GetInput(1)->shape;
   const bool hasOnePixel = filter[qir::Dimensions::H] == 1 && filter[qir::Dimensions::W] == 1;
-  // ZUNA 1.5 can't take so many pixels for one.
-  const bool isNarrow = target == compiler::TargetId::ZUNA_1_5 && !hasOnePixel;
-  return IsFullWindowConv(layer, isNarrow ? 65'536 : 1'048'575);
+  // A fully connected layer reads its input as a single pixel. ZUNA 1.5 can combine several pixels
+  // into one only up to 65,535 elements.
+  const bool isLimited = target == compiler::TargetId::ZUNA_1_5 && !hasOnePixel;
+  return IsFullWindowConv(layer, /*limit=*/isLimited ? 65'536 : 1'048'575);
 }
 
-// ZUNA 1.5 and 1.7 can't take the pixels of a picture with few channels for one long pixel.
+// Returns whether the accelerator can read the layer's input as a single pixel whose channels are
+// all that one result needs. ZUNA 1.5 and 1.7 can't combine pixels of up to 4 channels into one.
 inline bool IsFullyConnectedReshapeSupported(compiler::TargetId::Kind target,
                                              const qir::FullyConnectedLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();
-  const uint32_t products = layer.GetInput(1)->shape[1];
-  return target >= compiler::TargetId::ZUNA_2_0 || products == channels ||
-         (channels > 4 && products > 4);
+  const uint32_t neededChannels = layer.GetInput(1)->shape[1];
+  return target >= compiler::TargetId::ZUNA_2_0 || neededChannels == channels ||
+         (channels > 4 && neededChannels > 4);
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -20,11 +20,14 @@ using qir::GetConstantValues;
 std::array<uint32_t, 4> ToArray(const NNTesseract& offset) {
   return {offset.n, offset.h, offset.w, offset.c};
 }
+// Returns the steps over rows, batch and columns. An NNMultiplier names each of them by the next
+// inner axis: `width` is the step over rows.
 std::array<int32_t, 3> ToArray(const NNMultiplier& steps) {
   return {steps.width, steps.height, steps.channel};
 }
 
-// The computed weights of a convolution, of which there is one at most.
+// Gives the command its fourth operand, the filter, if the layer has a convolution whose filter is
+// no constant.
 void SetWeight(const qir::Layer& layer, CommandInfo& command, CommandInfoList& list) {
   const auto* convolution = qir::FindLayer<qir::ConvolutionBase>(layer);
   if (!convolution || !convolution->HasDynamicWeight()) return;
@@ -38,8 +41,10 @@ void SetFullyConnectedShapes(const qir::FullyConnectedLayer& layer, CommandInfo&
                          layer.GetInput(1)->shape[0]};
 }
 
-// One function for each kind or family of layers; the closest one is taken.
-
+// The overloads of Lower append the commands of a layer to the list, and return false if there are
+// none for it. Each is for a kind of layer or a family of kinds. This one is for all kinds without
+// an overload of their own: it makes one command, which reads the whole input and writes the whole
+// result.
 bool Lower(qir::Layer& layer, CommandInfoList& list) {
   const auto inputs = InputMapper::GetInputs(layer);
   if (inputs.empty() || !inputs[0] || layer.GetNumOutputs() == 0) return false;
@@ -65,12 +70,15 @@ bool Lower(qir::FullyConnectedLayer& layer, CommandInfoList& list) {
 bool Lower(qir::CompositeLayer& layer, CommandInfoList& list) {
   const auto inputs = InputMapper::GetInputs(layer);
   if (inputs.empty() || !inputs[0]) return false;
+
+  // One of the members can have a second operand.
   qir::Tensor* second = nullptr;
   if (const auto* function = qir::FindLayer<qir::ElementWiseBase>(layer)) {
     second = function->GetSecondInput();
   } else if (const auto* channelWise = qir::FindLayer<qir::ChannelWiseBase>(layer)) {
     if (!IsConstantChannelWise(*channelWise)) second = channelWise->GetInput(1);
   }
+
   CommandInfo& command = list.Make(layer, *inputs[0], second);
   SetWeight(layer, command, list);
   if (const auto* first = layer.layers.front().As<qir::FullyConnectedLayer>()) {
@@ -79,37 +87,41 @@ bool Lower(qir::CompositeLayer& layer, CommandInfoList& list) {
   return true;
 }
 
+// A command for each input copies it to its place in the result.
 bool Lower(qir::ConcatLayer& layer, CommandInfoList& list) {
   const uint32_t rank = layer.GetOutput()->shape.GetRank();
   if (rank > 4 || layer.axis >= rank) {
     LogError("unsupported rank");
     return false;
   }
+  const uint32_t axis4D = 4 - rank + layer.axis;  // offsets always have four axes
   uint32_t position = 0;
   for (qir::Tensor* input : layer.GetInputTensors()) {
     CommandInfo& command = list.Make(layer, *input);
     command.outputShape = command.inputShape;
-    command.output().offset[4 - rank + layer.axis] = position;
+    command.output().offset[axis4D] = position;
     position += input->shape[layer.axis];
   }
   return true;
 }
 
-// A command for as many pictures as one can count.
+// Appends a command for every kMaxBatch elements of the batch, since a command can't count further.
+// `edit` completes each.
 template <typename F>
-bool LowerPictures(qir::Layer& layer, CommandInfoList& list, F edit) {
-  const uint32_t pictures = MakeCIShape(layer.GetOutput()->shape).n;
-  for (uint32_t n = 0; n < pictures; n += kMaxBatch) {
+bool LowerInBatches(qir::Layer& layer, CommandInfoList& list, F edit) {
+  const uint32_t batch = MakeCIShape(layer.GetOutput()->shape).n;
+  for (uint32_t n = 0; n < batch; n += kMaxBatch) {
     CommandInfo& command = list.Make(layer, *layer.GetInput(0));
     command.input().offset[Dimensions::N] = command.output().offset[Dimensions::N] = n;
-    command.inputShape.n = command.outputShape.n = std::min(pictures - n, kMaxBatch);
+    command.inputShape.n = command.outputShape.n = std::min(batch - n, kMaxBatch);
     edit(command);
   }
-  return pictures != 0;
+  return batch != 0;
 }
 
+// Copies a part of the input, which begins at an offset and can leave out rows or columns.
 bool Lower(qir::LoadLayer& layer, CommandInfoList& list) {
-  return LowerPictures(layer, list, [&](CommandInfo& command) {
+  return LowerInBatches(layer, list, [&](CommandInfo& command) {
     command.inputShape = command.outputShape;
     command.input().offset = ToArray(layer.offset);
     command.input().offset[Dimensions::N] += command.output().offset[Dimensions::N];
@@ -117,6 +129,7 @@ bool Lower(qir::LoadLayer& layer, CommandInfoList& list) {
   });
 }
 
+// A command for each input copies it to its place in the result.
 bool Lower(qir::StoreLayer& layer, CommandInfoList& list) {
   if (layer.offsets.size() != layer.GetNumInputs() ||
       layer.pitchMultipliers.size() != layer.GetNumInputs()) {
@@ -131,53 +144,61 @@ bool Lower(qir::StoreLayer& layer, CommandInfoList& list) {
   return true;
 }
 
-// How few pictures can hold all rows, before and after; one where none can.
-uint32_t CountPictures(uint64_t before, uint64_t after) {
-  for (uint32_t pictures = 1; pictures <= kMaxBatch; ++pictures) {
-    if (before % pictures == 0 && after % pictures == 0 &&
-        std::max(before, after) / pictures <= UINT16_MAX) {
-      return pictures;
+// Returns the smallest batch into which all rows can be divided, both those of a reshape's input
+// and those of its result, so that a command can count the rows of each feature map in 16 bits.
+// Returns 1 if there is none.
+uint32_t FindSmallestBatch(uint64_t inputRows, uint64_t resultRows) {
+  for (uint32_t batch = 1; batch <= kMaxBatch; ++batch) {
+    if (inputRows % batch == 0 && resultRows % batch == 0 &&
+        std::max(inputRows, resultRows) / batch <= UINT16_MAX) {
+      return batch;
     }
   }
   return 1;
 }
 
-// A copy whose result is written with other extents.
+// A command that copies the input, and writes it with the extents of the result.
 bool Lower(qir::ReshapeLayer& layer, CommandInfoList& list) {
   CommandInfo& command = list.Make(layer, *layer.GetInput(0));
   auto from = qir::TryNormalizeTo4D(layer.GetInput(0)->shape);
   auto to = qir::TryNormalizeTo4D(layer.GetOutput()->shape);
   if (!from || !to) return false;
-  const bool isOpen = from->IsDynamic() || to->IsDynamic();
-  const bool keepsBatches = (*from)[Dimensions::N] == (*to)[Dimensions::N];
-  if (!isOpen && (!keepsBatches || (*from)[Dimensions::N] > kMaxBatch)) {
+
+  // A command writes as many feature maps as it reads. Where the batch changes, the rows of all
+  // feature maps are divided among a batch that suits both sides.
+  const bool isDynamic = from->IsDynamic() || to->IsDynamic();
+  const bool keepsBatch = (*from)[Dimensions::N] == (*to)[Dimensions::N];
+  if (!isDynamic && (!keepsBatch || (*from)[Dimensions::N] > kMaxBatch)) {
     const auto countRows = [](const Dimensions& dims) {
       return uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
     };
-    const uint32_t pictures = CountPictures(countRows(*from), countRows(*to));
+    const uint32_t batch = FindSmallestBatch(countRows(*from), countRows(*to));
     for (Dimensions* dims : {&*from, &*to}) {
-      const uint64_t rows = countRows(*dims) / pictures;
-      (*dims)[Dimensions::N] = pictures;
+      const uint64_t rows = countRows(*dims) / batch;
+      (*dims)[Dimensions::N] = batch;
       (*dims)[Dimensions::H] = std::min<uint64_t>(rows, qir::kDynamic);
     }
   }
+
   command.inputShape = MakeCIShape({layer.GetInput(0)->shape.type, *from});
   command.outputShape = command.inputShape;
   command.reshapeShape = MakeCIShape({layer.GetOutput()->shape.type, *to});
   return true;
 }
 
-// A command for each box. It begins where the box does, and finds out itself where that ends.
+// A command for each box. It begins to read where the box starts. Where the box ends follows from
+// the scale and the size of the result.
 bool Lower(qir::CropAndResizeLayer& layer, CommandInfoList& list) {
-  const auto boxes = GetConstantValues<float>(layer.GetInput(1));  // y1, x1, y2, x2
-  const auto images = GetConstantValues<int32_t>(layer.GetInput(2));
+  // Four numbers for each box: y1, x1, y2, x2. They are fractions of the image's extents.
+  const auto boxes = GetConstantValues<float>(layer.GetInput(1));
+  const auto images = GetConstantValues<int32_t>(layer.GetInput(2));  // that each box lies in
   if (images.empty() || boxes.size() != 4 * images.size()) return false;
   for (uint32_t i = 0; i < images.size(); ++i) {
     CommandInfo& command = list.Make(layer, *layer.GetInput(0));
     command.inputShape.n = command.outputShape.n = 1;
     command.boxIndex = i;
     const auto getStart = [](float start, uint16_t extent) {
-      // The encoder rounds this sum, too, and keeps only what lies behind the point.
+      // The encoder calculates the same sum and keeps its fraction. The two must round alike.
       return SaturatingCast<uint32_t>(
           static_cast<float>(start * static_cast<float>(extent - 1) + 0x1p-23));
     };
@@ -190,22 +211,24 @@ bool Lower(qir::CropAndResizeLayer& layer, CommandInfoList& list) {
   return true;
 }
 
-// A command for each row of a block. It reads every so many rows, and `spread` sets what it writes.
+// Appends the commands of a layer that moves blocks of `blockRows` rows into channels or into the
+// batch: one for each row of a block. The command for row `i` reads rows i, i + blockRows, and so
+// on. `setOutput` sets where it writes them.
 template <typename F>
-void LowerRowPhases(qir::Layer& layer, uint32_t rows, CommandInfoList& list, F spread) {
-  for (uint32_t i = 0; i < rows; ++i) {
+void LowerRowsOfBlocks(qir::Layer& layer, uint32_t blockRows, CommandInfoList& list, F setOutput) {
+  for (uint32_t i = 0; i < blockRows; ++i) {
     CommandInfo& command = list.Make(layer, *layer.GetInput(0));
-    command.input().pitchMultiplier[0] = rows;
+    command.input().pitchMultiplier[0] = blockRows;
     command.input().offset[Dimensions::H] = i;
-    command.inputShape.h /= rows;
-    spread(i, command);
+    command.inputShape.h /= blockRows;
+    setOutput(i, command);
   }
 }
 
 bool Lower(qir::SpaceToDepthLayer& layer, CommandInfoList& list) {
   if (layer.blockSize < 1) return false;
   const uint32_t block = layer.blockSize;
-  LowerRowPhases(layer, block, list, [&](uint32_t row, CommandInfo& command) {
+  LowerRowsOfBlocks(layer, block, list, [&](uint32_t row, CommandInfo& command) {
     command.outputShape.c = command.inputShape.c * block;
     command.output().offset[Dimensions::C] = row * command.outputShape.c;
   });
@@ -213,9 +236,9 @@ bool Lower(qir::SpaceToDepthLayer& layer, CommandInfoList& list) {
 }
 
 bool Lower(qir::SpaceToBatchLayer& layer, CommandInfoList& list) {
-  const auto block = GetConstantValues<int32_t>(layer.GetInput(1));
+  const auto block = GetConstantValues<int32_t>(layer.GetInput(1));  // rows, columns
   if (block.size() != 2 || block[0] < 1 || block[1] < 1) return false;
-  LowerRowPhases(layer, block[0], list, [&](uint32_t row, CommandInfo& command) {
+  LowerRowsOfBlocks(layer, block[0], list, [&](uint32_t row, CommandInfo& command) {
     command.outputShape.n = block[1];
     command.output().offset[Dimensions::N] = row * block[1];
   });
@@ -226,7 +249,7 @@ bool Lower(qir::TransposeLayer& layer, CommandInfoList& list) {
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
   if (order.size() > 4) LogError("Cannot support 5D+ transpose");
   const auto steps = GetPermutationCode(order);
-  return steps && LowerPictures(layer, list, [&](CommandInfo& command) {
+  return steps && LowerInBatches(layer, list, [&](CommandInfo& command) {
            command.readsTransposed = *steps & kSwapsRowsFirst;
            command.writesTransposed = *steps & kSwapsRowsLast;
          });

@@ -5,15 +5,16 @@
 
 namespace quiren::zuna::V1_X::ci {
 
-// Whether an operand is one of the command's constants, in place of a tensor that it reads:
-// additions of a constant, multiplications with one, and both at once.
+// Returns whether the layer adds constants, multiplies by constants, or does both. The command then
+// reads them from tables, see AuxData.cpp. Otherwise it reads the second operand as a tensor.
 bool IsConstantChannelWise(const qir::ChannelWiseBase& layer);
 
-// Appends the commands that compute the layer. False for layers that no command can, and then there
-// may be some of them in the list.
+// Appends the commands that compute the layer. Returns false if no command can compute it; the list
+// may have some commands of the layer even then.
 bool LowerLayer(qir::Layer& layer, CommandInfoList& list);
 
-// Turns a legalised graph into its commands. The graph stays as it is: commands refer to it.
+// Turns a legalised graph into a list of commands. These refer to the graph's layers and tensors,
+// so the graph must outlive them.
 struct LowerQirToCommandInfoPass : qir::Pass {
   explicit LowerQirToCommandInfoPass(compiler::TargetId::Kind target) : commands(target) {}
   bool ProvidesResult() const override { return true; }

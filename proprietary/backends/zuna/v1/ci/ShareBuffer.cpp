@@ -15,14 +15,18 @@ using tile::TileLayerInfo;
 
 constexpr uint32_t kTotalBytes = 64 * 1024;
 constexpr uint32_t kBankBytes = 4 * 1024;
+// From this bank on, buffers begin at even banks.
+constexpr uint32_t kFirstPairedBank = 4;
 
+// A part of the share buffer that one engine writes and the next one reads.
 struct Buffer {
-  uint64_t size = 0;
-  ShrBufConfig::Banks banks;
-  bool isGrouped = false;
+  uint64_t size = 0;          // in bytes
+  ShrBufConfig::Banks banks;  // set by PlaceBuffers
+  bool isGrouped = false;     // used by PlaceBuffers: whether a group has the buffer
 };
 
-// Whether a function right behind the convolution works where that one writes.
+// Returns whether an element-wise layer right behind the convolution overwrites the convolution's
+// result with its own.
 bool WorksInPlace(const TileLayerInfo& info, const TileEncodeConfig& config) {
   bool isInPlace = false, followsConvolution = false;
   for (const MemberInfo& member : info.members) {
@@ -36,7 +40,8 @@ bool WorksInPlace(const TileLayerInfo& info, const TileEncodeConfig& config) {
   return isInPlace;
 }
 
-// Whether an engine waits until the next one has read what it wrote.
+// Returns whether an engine has to wait until the next one has read its last result. Otherwise the
+// buffers have room for two results.
 bool IsSingleBuffered(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config, bool feedsNext) {
   const auto* convolution = info.Find<qir::Conv2DLayer, qir::TransposeConv2DVariant>();
@@ -46,17 +51,17 @@ bool IsSingleBuffered(TargetId::Kind target, const TileLayerInfo& info,
          llvm::any_of(config.blocks, [](const tile::Block& block) { return block.IsWide(); });
 }
 
-// A command that reads its input from the share buffer of the one before it.
+// A command that gets its input from another one, with which it shares the buffer.
 struct NextCommand {
   const TileLayerInfo& info;
   const TileEncodeConfig& config;
 };
 
-// The buffers of one command, in the order of its engines. Each engine reads what the one before it
-// wrote, so the two agree on the larger size.
+// The buffers between the engines of one command, in the order of the engines. A buffer has the
+// larger of two sizes: what the engine before it writes, and what the engine behind it reads.
 class CommandBuffers {
  public:
-  // Without a next command the result is stored.
+  // If there is no `next` command, the result goes to memory.
   CommandBuffers(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config,
                  const NextCommand* next = nullptr)
       : info_(info),
@@ -65,46 +70,54 @@ class CommandBuffers {
         isSingleBuffered_(IsSingleBuffered(target, info, config, feedsNext_)),
         flow_(info, feedsNext_),
         sizes_(info, config, flow_, isSingleBuffered_ ? 1 : 2, feedsNext_) {
+    // The first engine is the convolution, which reads the convolution buffer, or the loader.
     if (info.first().Is<qir::ConvolutionBase>()) {
-      convolution_.output = Write(EngineSizes::kConvolutionOutput);
+      convolution_.output = AddOutput(EngineSizes::kConvolutionOutput);
     } else {
-      load_ = Write(sizes_.GetLoaderOutput(info.first().Is<qir::ElementWiseBase>() ? 2 : 1));
+      const uint32_t tensors = info.first().Is<qir::ElementWiseBase>() ? 2 : 1;
+      load_ = AddOutput(sizes_.GetLoaderOutput(tensors));
     }
-    for (const MemberInfo& member : info.members) Add(member);
-    result_ = Read(next ? sizes_.GetConvBufferLoaderInput(next->info, next->config)
-                        : sizes_.GetStoreInput());
+    for (const MemberInfo& member : info.members) AddEngine(member);
+    result_ = ReadLastOutput(next ? sizes_.GetConvBufferLoaderInput(next->info, next->config)
+                                  : sizes_.GetStoreInput());
   }
 
   llvm::MutableArrayRef<Buffer> buffers() { return buffers_; }
+  // The buffer that the last engine reads.
   Buffer& result() { return buffers_[result_]; }
-  // What the function reads, which has to lie side by side. Null for operands that there aren't.
+  // The buffers that the element-wise unit reads: nullptr for an operand that the command doesn't
+  // have. They must be neighbours, since the command has one range of banks for both.
   std::array<Buffer*, 2> GetOperands() { return {Get(function_.input), Get(secondInput_)}; }
 
+  // Returns where each engine reads and writes, once the buffers have their banks.
   ShrBufConfig GetConfig() const;
 
  private:
-  using Position = std::optional<uint32_t>;
+  using Index = std::optional<uint32_t>;  // in buffers_
   struct Port {
-    Position input, output;
+    Index input, output;
   };
 
-  uint32_t Write(uint64_t size) {
+  // Adds a buffer for what an engine writes, and returns its index.
+  uint32_t AddOutput(uint64_t size) {
     buffers_.emplace_back().size = size;
     return buffers_.size() - 1;
   }
-  uint32_t Read(uint64_t size) { return Grow(buffers_.size() - 1, size); }
-  uint32_t Grow(uint32_t position, uint64_t size) {
-    buffers_[position].size = std::max(buffers_[position].size, size);
-    return position;
+  // Gives the last buffer at least the size that an engine reads, and returns its index.
+  uint32_t ReadLastOutput(uint64_t size) { return Enlarge(buffers_.size() - 1, size); }
+  uint32_t Enlarge(uint32_t index, uint64_t size) {
+    buffers_[index].size = std::max(buffers_[index].size, size);
+    return index;
   }
-  Buffer* Get(Position position) { return position ? &buffers_[*position] : nullptr; }
-  ShrBufConfig::Banks GetBanks(Position position) const {
-    return position ? buffers_[*position].banks : ShrBufConfig::Banks{};
+  Buffer* Get(Index index) { return index ? &buffers_[*index] : nullptr; }
+  ShrBufConfig::Banks GetBanks(Index index) const {
+    return index ? buffers_[*index].banks : ShrBufConfig::Banks{};
   }
 
-  void Add(const MemberInfo& member);
+  // Adds the buffers of the engine that runs the layer.
+  void AddEngine(const MemberInfo& member);
   void AddElementWise(const MemberInfo& member, Engine engine);
-  void AddFunctionOfTwo(const MemberInfo& member);
+  void AddFunctionBehindConvolution(const MemberInfo& member);
 
   const TileLayerInfo& info_;
   const bool feedsNext_, isInPlace_, isSingleBuffered_;
@@ -112,26 +125,27 @@ class CommandBuffers {
   const EngineSizes sizes_;
 
   llvm::SmallVector<Buffer, 16> buffers_;
+  // The buffers of each engine. `function_` is the element-wise unit, `pool_` also a resize.
   Port convolution_, function_, pool_, transpose_;
-  Position load_, secondInput_;
+  Index load_, secondInput_;
   uint32_t result_ = 0;
 };
 
-void CommandBuffers::Add(const MemberInfo& member) {
+void CommandBuffers::AddEngine(const MemberInfo& member) {
   const auto engine = GetEngine(member);
   if (!engine) return;
   switch (*engine) {
     case Engine::Pool:
-      pool_.input = Read(sizes_.GetPoolInput(member));
-      pool_.output = Write(sizes_.GetPoolOutput(member));
+      pool_.input = ReadLastOutput(sizes_.GetPoolInput(member));
+      pool_.output = AddOutput(sizes_.GetPoolOutput(member));
       break;
     case Engine::Resize:
-      pool_.input = Read(sizes_.GetResizeInput(member));
-      pool_.output = Write(EngineSizes::kResizeOutput);
+      pool_.input = ReadLastOutput(sizes_.GetResizeInput(member));
+      pool_.output = AddOutput(EngineSizes::kResizeOutput);
       break;
     case Engine::Transpose:
-      transpose_.input = Read(sizes_.GetTransposeInput(member));
-      transpose_.output = Write(sizes_.GetTransposeOutput(member));
+      transpose_.input = ReadLastOutput(sizes_.GetTransposeInput(member));
+      transpose_.output = AddOutput(sizes_.GetTransposeOutput(member));
       break;
     case Engine::Activation:
     case Engine::Function:
@@ -142,34 +156,38 @@ void CommandBuffers::Add(const MemberInfo& member) {
   }
 }
 
-// Of several in a row, the later ones work where the first one writes.
 void CommandBuffers::AddElementWise(const MemberInfo& member, Engine engine) {
-  const bool isConvolved = flow_.FindProducer(engine).engine == Engine::Convolution;
-  if (member.Is<qir::ElementWiseBase>() && isConvolved) return AddFunctionOfTwo(member);
+  const bool hasConvolution = flow_.FindProducer(engine).engine == Engine::Convolution;
+  if (member.Is<qir::ElementWiseBase>() && hasConvolution) {
+    return AddFunctionBehindConvolution(member);
+  }
+
   const uint64_t output = sizes_.GetElementWiseOutput(member);
-  if (isConvolved && isInPlace_) {
-    Grow(*convolution_.output, output);
+  if (hasConvolution && isInPlace_) {
+    Enlarge(*convolution_.output, output);
   } else if (flow_.FollowsElementWise(engine) && !member.Is<qir::ElementWiseBase>()) {
-    Grow(*function_.output, output);
+    // It overwrites the result of the element-wise layer before it.
+    Enlarge(*function_.output, output);
   } else {
-    function_.input = Read(sizes_.GetElementWiseInput(member));
-    function_.output = Write(output);
+    function_.input = ReadLastOutput(sizes_.GetElementWiseInput(member));
+    function_.output = AddOutput(output);
   }
 }
 
-// One operand comes from the convolution, the other one is loaded beside it.
-void CommandBuffers::AddFunctionOfTwo(const MemberInfo& member) {
+// Adds the buffers of an element-wise layer with two operands. The convolution computes one of
+// them, and the loader reads the other into a buffer beside it.
+void CommandBuffers::AddFunctionBehindConvolution(const MemberInfo& member) {
   const bool isFirst = !flow_.FollowsElementWise(Engine::Function);
   const uint64_t output = sizes_.GetElementWiseOutput(member);
   const uint64_t input =
       std::max(sizes_.GetElementWiseInput(member), sizes_.GetLoaderOutput(/*tensors=*/1));
   if (isFirst || isInPlace_) function_.input = buffers_.size() - 1;
-  const uint64_t size = buffers_[Grow(*function_.input, input)].size;
-  load_ = secondInput_ = Write(size);
+  const uint64_t size = buffers_[Enlarge(*function_.input, input)].size;
+  load_ = secondInput_ = AddOutput(size);
   if (isInPlace_) {
-    convolution_.output = Write(std::max(output, EngineSizes::kConvolutionOutput));
+    convolution_.output = AddOutput(std::max(output, EngineSizes::kConvolutionOutput));
   } else {
-    function_.output = Write(isFirst ? output : std::max(output, Get(function_.output)->size));
+    function_.output = AddOutput(isFirst ? output : std::max(output, Get(function_.output)->size));
   }
 }
 
@@ -191,17 +209,19 @@ ShrBufConfig CommandBuffers::GetConfig() const {
   return config;
 }
 
-// Buffers that lie side by side.
+// One buffer, or two that must be neighbours. A member is nullptr if there is none.
 struct Group {
   std::array<Buffer*, 2> members;
   uint64_t size = 0;
 };
 
-// Small groups first; what is left belongs to the result of the last command. Buffers take whole
-// banks, and above 16 KB pairs of them. False when there isn't enough room.
-bool Place(llvm::ArrayRef<CommandBuffers*> commands) {
+// Gives the buffers of one command, or of two fused ones, their banks. The smallest come first. The
+// result of the last command gets all the banks that are left. Returns false if there isn't enough
+// room.
+bool PlaceBuffers(llvm::ArrayRef<CommandBuffers*> commands) {
+  // Sort the buffers by size, except the last result.
   llvm::SmallVector<Group, 32> groups;
-  const auto add = [&](std::array<Buffer*, 2> members) {
+  const auto addGroup = [&](std::array<Buffer*, 2> members) {
     Group group{members};
     for (Buffer* buffer : members) {
       if (!buffer) continue;
@@ -215,20 +235,21 @@ bool Place(llvm::ArrayRef<CommandBuffers*> commands) {
   Buffer& result = commands.back()->result();
   result.isGrouped = true;
   for (CommandBuffers* command : commands) {
-    if (command->GetOperands()[0]) add(command->GetOperands());
+    if (command->GetOperands()[0]) addGroup(command->GetOperands());
   }
   for (CommandBuffers* command : commands) {
     for (Buffer& buffer : command->buffers()) {
-      if (!buffer.isGrouped) add({&buffer, nullptr});
+      if (!buffer.isGrouped) addGroup({&buffer, nullptr});
     }
   }
 
+  // Place one buffer after the other.
   uint64_t end = 0;
   const auto place = [&end](Buffer& buffer) {
     buffer.banks.first = end / kBankBytes;
     end += buffer.size;
     buffer.banks.last = (end - 1) / kBankBytes;
-    const uint32_t unit = end <= 4 * kBankBytes ? kBankBytes : 2 * kBankBytes;
+    const uint32_t unit = end <= kFirstPairedBank * kBankBytes ? kBankBytes : 2 * kBankBytes;
     end = (end + unit - 1) / unit * unit;
     return end <= kTotalBytes;
   };
@@ -240,6 +261,7 @@ bool Place(llvm::ArrayRef<CommandBuffers*> commands) {
   if (!place(result)) return false;
   result.banks.last = kTotalBytes / kBankBytes - 1;
 
+  // Where a free bank lies between two operands, move the first one next to the second.
   for (CommandBuffers* command : commands) {
     const auto [first, second] = command->GetOperands();
     if (!second || first->banks.last + 1 == second->banks.first) continue;
@@ -254,7 +276,7 @@ bool Place(llvm::ArrayRef<CommandBuffers*> commands) {
 std::optional<ShrBufConfig> PlanSingle(TargetId::Kind target, const TileLayerInfo& info,
                                        const TileEncodeConfig& config) {
   CommandBuffers command(target, info, config);
-  if (!Place(&command)) return std::nullopt;
+  if (!PlaceBuffers(&command)) return std::nullopt;
   return command.GetConfig();
 }
 
@@ -264,8 +286,9 @@ std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
   const NextCommand next{consumer, consumerConfig};
   CommandBuffers first(target, producer, producerConfig, &next);
   CommandBuffers second(target, consumer, consumerConfig);
-  if (!Place({&first, &second})) return std::nullopt;
+  if (!PlaceBuffers({&first, &second})) return std::nullopt;
   auto configs = std::pair(first.GetConfig(), second.GetConfig());
+  // Each record also names the banks of the engine that only the other command uses.
   configs.first.store = configs.second.store;
   configs.second.convolutionLoad = configs.first.convolutionLoad;
   return configs;
@@ -273,21 +296,25 @@ std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
 
 bool MayPlan(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
              llvm::ArrayRef<TileEncodeConfig> configs) {
-  // Above 16 KB a buffer with an odd number of banks wastes one.
-  uint64_t banks = 0, odd = 0;
-  const auto add = [&](CommandBuffers&& command) {
+  uint64_t banks = 0;
+  uint64_t oddBuffers = 0;  // those with an odd number of banks
+  const auto countBanks = [&](CommandBuffers&& command) {
     for (const Buffer& buffer : command.buffers()) {
       const uint64_t own = (buffer.size + kBankBytes - 1) / kBankBytes;
       banks += own;
-      odd += own % 2;
+      oddBuffers += own % 2;
     }
   };
   if (commands.size() == 2) {
     const NextCommand next{commands[1], configs[1]};
-    add(CommandBuffers(target, commands[0], configs[0], &next));
+    countBanks(CommandBuffers(target, commands[0], configs[0], &next));
   }
-  add(CommandBuffers(target, commands.back(), configs.back()));
-  return banks + (odd > 4 ? odd - 4 : 0) <= kTotalBytes / kBankBytes;
+  countBanks(CommandBuffers(target, commands.back(), configs.back()));
+
+  // Where banks are used in pairs, a buffer with an odd number of them wastes one. At most
+  // kFirstPairedBank such buffers can lie before that.
+  const uint64_t wasted = oddBuffers > kFirstPairedBank ? oddBuffers - kFirstPairedBank : 0;
+  return banks + wasted <= kTotalBytes / kBankBytes;
 }
 
 void EncodeShrBufConfig(const ShrBufConfig& config, zuna1::CommandRecord& record) {

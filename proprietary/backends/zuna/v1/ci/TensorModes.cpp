@@ -19,9 +19,11 @@ class ModeQuery {
   uint32_t GetInputModes(const Layer& layer) const;
 
  private:
-  uint32_t ForChannelsOf(const Tensor* tensor) const {
+  // The modes of a tensor that most layers can handle.
+  uint32_t GetCommonModes(const Tensor* tensor) const {
     return tensor->shape.Back() <= 4 ? k4C | k16C : k16C;
   }
+  // Returns the modes that `getModes` returns for all elements of the range.
   template <typename Range, typename F>
   static uint32_t Intersect(const Range& range, F&& getModes) {
     uint32_t modes = k1C | k4C | k16C;
@@ -34,14 +36,15 @@ class ModeQuery {
   const bool isSecondInput_;
 };
 
-// Those in which the engine can write what it convolves, if there are so few channels.
+// Returns the modes in which the convolution can write a result of up to 4 channels.
 uint32_t GetConvolutionModes(const qir::Conv2DBase& layer) {
   const auto& filter = layer.GetInput(1)->shape;
   const auto [x, y] = layer.stride;
   const auto takesStride = [](uint32_t stride) {
     return stride == 1 || stride == 2 || stride == 4;
   };
-  const bool isSmall = filter[qir::Dimensions::H] * filter[qir::Dimensions::W] <= 64;
+  constexpr uint32_t kMaxTaps = 64;
+  const bool isSmall = filter[qir::Dimensions::H] * filter[qir::Dimensions::W] <= kMaxTaps;
   return isSmall && takesStride(x) && takesStride(y) ? k4C | k16C : k16C;
 }
 
@@ -54,8 +57,9 @@ uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
     }
     return Intersect(composite->layers, [this](const Layer& l) { return GetOutputModes(l); });
   }
+
   const uint32_t channels = layer.GetOutput()->shape.Back();
-  const uint32_t modes = ForChannelsOf(layer.GetOutput());
+  const uint32_t modes = GetCommonModes(layer.GetOutput());
   if (layer.Is<Conv2DLayer, TransposeConv2DVariant>()) {
     return modes & GetConvolutionModes(static_cast<const Conv2DBase&>(layer));
   }
@@ -83,16 +87,17 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
     }
     return Intersect(composite->layers, [this](const Layer& l) { return GetInputModes(l); });
   }
-  const auto forChannelsOf = [this](const Tensor* tensor) { return ForChannelsOf(tensor); };
+
+  const auto getCommonModes = [this](const Tensor* tensor) { return GetCommonModes(tensor); };
   const Tensor* input = InputMapper::GetInputs(layer)[0];
   const uint32_t channels = input->shape.Back();
-  const uint32_t modes = ForChannelsOf(input);
+  const uint32_t modes = GetCommonModes(input);
   if (layer.Is<Conv2DLayer>()) return channels <= 4 ? k4C | k16C : k16C;
   if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
   if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
   if (layer.Is<DepthToSpaceLayer>()) return channels == 4 ? k4C : k16C;
   if (layer.Is<SpaceToBatchLayer, SpaceToDepthLayer>()) return channels == 1 ? k1C : k4C;
-  if (layer.Is<BatchToSpaceLayer>()) return ForChannelsOf(layer.GetOutput());
+  if (layer.Is<BatchToSpaceLayer>()) return GetCommonModes(layer.GetOutput());
   if (layer.Is<LoadLayer>()) return modes;
   if (layer.Is<ReshapeLayer>()) {
     if (!IsZuna15Or17()) return modes;
@@ -100,9 +105,9 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
   }
   if (const auto* concat = layer.As<ConcatLayer>()) {
     const bool joinsChannels = concat->axis + 1 == layer.GetOutput()->shape.GetRank();
-    return joinsChannels ? Intersect(layer.GetInputTensors(), forChannelsOf) : modes;
+    return joinsChannels ? Intersect(layer.GetInputTensors(), getCommonModes) : modes;
   }
-  if (layer.Is<StoreLayer>()) return Intersect(layer.GetInputTensors(), forChannelsOf);
+  if (layer.Is<StoreLayer>()) return Intersect(layer.GetInputTensors(), getCommonModes);
   return modes & GetOutputModes(layer);
 }
 

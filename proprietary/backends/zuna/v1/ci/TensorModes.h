@@ -3,17 +3,19 @@
 #include "common/TargetId.h"
 #include "qir/Layers.h"
 
-// How many channels lie side by side in memory: a pixel takes room for a multiple of 16 bytes, or
-// for 4 channels, or for 1. The narrow modes are for tensors with few channels, and not every layer
-// can read or write them.
+// The modes in which a tensor can lie in memory. They differ in how much room a pixel takes: that
+// of 1 channel, of 4 channels, or a multiple of 16 bytes. The first two save memory for tensors
+// with few channels, but not every layer can read or write them.
 
 namespace quiren::zuna::V1_X {
 
+// The modes are bits, so that their sum stands for a set of modes.
 inline constexpr uint32_t k1C = 1, k4C = 4, k16C = 16;
 
-// A sum of the modes in which the layer can write its result, or read its data.
+// Returns the modes in which the layer can write its result.
 uint32_t QueryOutputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer);
-// The second input is that of an element-wise layer behind a convolution.
+// Returns the modes in which the layer can read its input. With `isSecondInput` that is the other
+// operand of an element-wise layer, where a CompositeLayer has one behind a convolution.
 uint32_t QueryInputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer,
                                bool isSecondInput = false);
 

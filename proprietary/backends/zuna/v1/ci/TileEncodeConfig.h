@@ -8,9 +8,10 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// The engines work through a tile in blocks of one shape.
+// The shape of the blocks in which the engines work through a tile.
 struct Block {
-  // Ids of all commands but depthwise and fully connected ones.
+  // The blocks of most commands. Fully connected layers, and depthwise convolutions with one result
+  // for each input channel, have others, with ids of their own: BlockConfigs.cpp lists them all.
   enum Id : uint8_t {
     W8H4C16,
     W8H2C32,
@@ -25,7 +26,8 @@ struct Block {
     W32H16C1
   };
 
-  bool IsWide() const { return w >= 16; }  // W16H8C4 or W32H16C1
+  // Whether this is W16H8C4 or W32H16C1, the blocks for up to 4 channels.
+  bool IsWide() const { return w >= 16; }
 
   uint8_t id = 0;
   uint32_t w = 0, h = 0, c = 0;
@@ -33,77 +35,103 @@ struct Block {
   bool operator==(const Block&) const = default;
 };
 
-// Where each engine of a command reads and writes in the share buffer: banks of 4 KB.
+// The banks of the share buffer, of 4 KB each, that the engines of a command read and write.
 struct ShrBufConfig {
   struct Banks {
     uint8_t first = 0, last = 0;
     bool operator==(const Banks&) const = default;
   };
-  Banks convolutionLoad;  // into the convolution buffer, for the next command
-  Banks convolution;
-  Banks store;
-  Banks load;
-  Banks functionInput, functionResult;
-  Banks poolInput, poolResult;  // or those of a resize
-  Banks swapInput, swapResult;
-  bool singleBuffered = false;
-  bool inPlace = false;  // the function works where the convolution writes
+  Banks convolutionLoad;  // what goes into the convolution buffer, for the next command
+  Banks convolution;      // what the convolution writes
+  Banks store;            // what goes to memory
+  Banks load;             // what the loader writes
+  Banks functionInput, functionResult;  // of element-wise layers
+  Banks poolInput, poolResult;          // of a pool or a resize
+  Banks swapInput, swapResult;          // of a transpose that moves the channels
+  bool singleBuffered = false;          // there is no room for two results between two engines
+  bool inPlace = false;                 // element-wise layers overwrite the convolution's result
 
   bool operator==(const ShrBufConfig&) const = default;
 };
 
-// How a command is cut into tiles, and what lies where on the chip while it runs.
+// How the tiles of a command share the convolution buffer: values of actWorkMode, for the input,
+// and of wgtWorkMode, for the filter.
+enum WorkMode : uint8_t {
+  kNextTileBeside = 1,  // the next tile is loaded while the current one is computed
+  kLoadedOnce = 2,      // one load serves the whole command
+  kAllFilters = 3,      // the filters of all tiles stay in the buffer
+  kFilterReplaced = 4,  // the filter of a tile takes the place of the last one
+  kInputReplaced = 5,   // the input of a tile takes the place of the last one
+};
+
+// How a command is cut into tiles, and where their data lies in the buffers on the chip.
 //
-// A tile of the output needs a tile of what is computed before the pool or the rearrangement, and
-// that one a tile of the input. Steps lead from one tile to the next. Edges say how far the outer
-// tiles reach beyond the tensor; they wrap below 0, which no rule lets through.
+// A tile goes through three stages. Its extents in each of them are:
+//
+//   iTile   what is read of the command's input
+//   cTile   what the convolution or the resize computes from that
+//   oTile   what a pool, or a layer that rearranges blocks, then makes of it: a part of the result
+//
+// A stage that the command doesn't have changes nothing: without a pool, cTile is oTile.
 struct TileEncodeConfig {
-  // For each class of tiles; bit 0 of the class: last in X, bit 1: in Y, bit 2: in C.
+  // The blocks of each class of tiles. Only the last tiles along an axis differ from the others:
+  // bit 0 of the index is set for the last ones along the width, bit 1 along the height, and bit 2
+  // along the channels.
   std::array<Block, 8> blocks;
   TileSize iTile, cTile, oTile;
-  TileSize iStep, cStep, oStep;
+  TileSize iStep, cStep, oStep;  // from the start of one tile to the start of the next
+  // How far the outer tiles reach beyond the tensor. Negative values wrap around to large ones,
+  // which CheckTileRules refuses.
   NNPadding iModifier, cModifier, oModifier;
   TileSize tileCount;
 
-  // Of transposed convolutions, in the input with its zeros: what a tile reads, and how many zeros
-  // lie between its edges and the first and last real values.
+  // Only for transposed convolutions, whose window moves over the input with zeros between its
+  // values: what a tile reads of that, the step to the next tile, and how many zeros lie between
+  // the edges of a tile and its first and last real values.
   TileSize window, windowStep;
   NNPadding windowGaps;
 
-  NNPadding convPadding, poolPadding;  // as far as windows reach into it
-  NNSize blockFactor = {1, 1};         // the stride, enlarged by the block shape
-  double scaleX = 0, scaleY = 0;       // source columns and rows for each of a resize's result
+  NNPadding convPadding, poolPadding;  // only as much as the windows reach
+  NNSize blockFactor = {1, 1};         // the stride as the convolution engine counts it
+  double scaleX = 0, scaleY = 0;       // resize: input columns and rows for each one of the result
 
-  // Convolution buffer: bytes for both inputs and both filters together, and their first pages.
+  // Where inputs and filters lie in the convolution buffer: bytes in total, and first pages. The
+  // second pages belong to the next tile or, of two fused commands, to the second.
   uint32_t inputBytes = 0, filterBytes = 0;
   uint16_t inputPage = 0, inputPage2 = 0;
   uint16_t filterPage = 0, filterPage2 = 0;
-  uint16_t filterRows = 0;  // of 256 bytes, for the filter of a tile
-  uint32_t packMark = 128;
-  uint8_t packWidth = 0;     // the widest block
-  uint8_t packChannels = 0;  // the deepest one: 128, 64, 32, 16 as 0 to 3
+  // In rows of 256 bytes: the size of a tile's filter if the filters of all tiles stay in the
+  // buffer; for a fully connected layer the last row that its filter takes. 0 for other commands.
+  uint16_t filterRows = 0;
+  uint32_t packMark = 128;  // always this
+  // For most convolutions, the width of the widest block, and the channels of the deepest block: 0
+  // to 3 for 128, 64, 32 and 16. Wide blocks have 8 and 0 here.
+  uint8_t packWidth = 0;
+  uint8_t packChannels = 0;
 
-  BlkWalkerMode walkerMode = BlkWalkerMode::CXY;
-  TileWalkMode tileWalkMode = TileWalkMode::Unset;
-  uint8_t actWorkMode = 0;
-  uint8_t wgtWorkMode = 0;
+  BlkWalkerMode walkerMode = BlkWalkerMode::CXY;    // the order of the blocks in a tile
+  TileWalkMode tileWalkMode = TileWalkMode::Unset;  // the order of the tiles
+  uint8_t actWorkMode = 0;                          // a WorkMode
+  uint8_t wgtWorkMode = 0;                          // a WorkMode
 
   ShrBufConfig shrBufConfig;
-  std::array<uint32_t, 6> constantPlaces = {};  // in the configuration buffer
+  // Where the constants for each channel lie in the configuration buffer, see ConstantPlaces.h.
+  std::array<uint32_t, 6> constantPlaces = {};
 
   bool operator==(const TileEncodeConfig&) const = default;
 };
 
-// What the search found for a command. Which tiling is the best depends on where its input and its
-// output lie, and that is settled later.
+// The tilings that the search found for a command. Which one is the best depends on whether the
+// command's input and output will lie in memory on the chip. The pass PostTiling chooses, once this
+// is known.
 struct TilingResult {
   const TileEncodeConfig& current() const { return candidates[indices[selector]]; }
   TileEncodeConfig& current() { return candidates[indices[selector]]; }
   bool operator==(const TilingResult&) const = default;
 
   std::vector<TileEncodeConfig> candidates;
-  std::array<uint32_t, 4> indices = {};  // by 2 x input on chip + output on chip
-  uint8_t selector = 0;
+  std::array<uint32_t, 4> indices = {};  // the best candidate for each value of `selector`
+  uint8_t selector = 0;                  // 2 if the input is on the chip, plus 1 if the output is
 };
 
 }  // namespace quiren::zuna::V1_X::tile

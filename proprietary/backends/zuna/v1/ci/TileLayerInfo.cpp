@@ -17,8 +17,8 @@ namespace {
 
 using qir::Dimensions;
 
-// Tensors of a caller's network may have any rank, extents that nobody knows, and elements without
-// a size.
+// Returns false for tensors that no command can read or write, such as those of elements without a
+// size. Networks can have them before they are legalised.
 bool Describe(const qir::Shape& shape, TensorInfo& info) {
   const auto dims = qir::TryNormalizeTo4D(shape);
   if (!dims || GetElementByteSize(shape.type) == 0) return false;
@@ -35,15 +35,20 @@ uint8_t GetChannelWiseClass(const qir::ChannelWiseBase& layer) {
   return layer.Is<qir::ChannelWiseAddLayer>() ? 1 : layer.Is<qir::ChannelWiseMulLayer>() ? 2 : 3;
 }
 
+// Returns whether a PadLayer has added channels before and behind those of the tensor.
 bool HasPaddedChannels(const qir::Tensor& tensor) {
   const qir::Layer* producer = tensor.GetProducer();
   if (!producer || !producer->Is<qir::PadLayer>()) return false;
   const auto paddings = qir::GetConstantValues<int32_t>(producer->GetInput(1));
+  // The constant has a pair for each axis, and channels are the last one.
   return paddings.size() >= 2 && paddings.end()[-2] != 0 && paddings.end()[-1] != 0;
 }
 
-// One overload for each kind or family with parameters that tiles depend on. False for a layer that
-// has no command, or parameters that would be divisors and are 0.
+// The overloads of AddParameters copy the parameters of a layer that tiles depend on. They are for
+// kinds or families of layers; this one is for kinds without such parameters. They return false if
+// no command can run the layer, and if a parameter is 0 that the tile search divides by.
+//
+// The second argument matters only for a CropAndResizeLayer: the index of the command's box.
 bool AddParameters(const qir::Layer&, uint32_t, MemberInfo&) { return true; }
 
 bool AddParameters(const qir::Conv2DBase& layer, uint32_t, MemberInfo& member) {
@@ -112,14 +117,15 @@ bool AddParameters(const qir::SpaceToBatchLayer& layer, uint32_t, MemberInfo& me
   const auto block = qir::GetConstantValues<int32_t>(layer.GetInput(1));
   const auto paddings = qir::GetConstantValues<int32_t>(layer.GetInput(2));
   if (block.size() != 2 || paddings.size() != 4) return false;
-  const auto at = [&](size_t i) { return static_cast<uint32_t>(paddings[i]); };
-  member.padding = {.top = at(0), .right = at(3), .bottom = at(1), .left = at(2)};
+  const auto getPadding = [&](size_t i) { return static_cast<uint32_t>(paddings[i]); };
+  member.padding = {
+      .top = getPadding(0), .right = getPadding(3), .bottom = getPadding(1), .left = getPadding(2)};
   return AddBlock(block[1], block[0], member);
 }
 
 bool AddParameters(const qir::TransposeLayer& layer, uint32_t, MemberInfo& member) {
   const auto code = GetPermutationCode(layer);
-  // A permutation that moves the batch exchanges nothing within a tile.
+  // There is no code for a permutation that moves the batch. It exchanges no axes within a tile.
   member.transposeCode = code.value_or(0);
   return true;
 }
@@ -130,7 +136,7 @@ bool AddParameters(const qir::ResizeLayer& layer, uint32_t, MemberInfo& member) 
 }
 
 bool AddParameters(const qir::CropAndResizeLayer& layer, uint32_t box, MemberInfo& member) {
-  const auto corners = qir::GetConstantValues<float>(layer.GetInput(1));  // y1, x1, y2, x2
+  const auto corners = qir::GetConstantValues<float>(layer.GetInput(1));  // y1, x1, y2, x2 of each
   if (box >= corners.size() / 4) return false;
   const auto getHeight = [&](size_t i) { return corners[4 * i + 2] - corners[4 * i]; };
   const auto getWidth = [&](size_t i) { return corners[4 * i + 3] - corners[4 * i + 1]; };
@@ -143,7 +149,8 @@ bool AddParameters(const qir::CropAndResizeLayer& layer, uint32_t box, MemberInf
   return true;
 }
 
-// More kinds than a legalised graph has: planners ask about tiles before.
+// Returns whether a command can run the layer, or would if legalisation kept it: passes also ask
+// about tiles before the graph is legalised.
 bool CanHaveTiles(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: thirty kinds
   return layer.Is<ActivationBase, ChannelWiseBase, ElementWiseBase, UnaryMathBase, Conv2DLayer,
@@ -153,6 +160,8 @@ bool CanHaveTiles(const qir::Layer& layer) {
                   StoreLayer, ReshapeLayer, CastLayer>();
 }
 
+// Adds the layer or, if it is a CompositeLayer, all of its members. Returns false if no command can
+// run one of them.
 bool AddMembers(const qir::Layer& layer, uint32_t box, TileLayerInfo& info) {
   if (const auto* composite = layer.As<qir::CompositeLayer>()) {
     return std::all_of(composite->layers.begin(), composite->layers.end(),
@@ -167,10 +176,10 @@ bool AddMembers(const qir::Layer& layer, uint32_t box, TileLayerInfo& info) {
          qir::Dispatch(layer, [&](const auto& it) { return AddParameters(it, box, member); });
 }
 
-// Commands hold extents in 16 bits. A batch may be open, but for the channels of an input all other
-// extents are numbers that things are divided by or counted in.
+// Returns whether commands can hold the extents, for which they have 16 bits each. The batch may be
+// dynamic, and the channels of an input can be more.
 bool HasValidExtents(const TensorInfo& tensor, bool isOutput) {
-  const auto isValid = [](uint32_t extent) { return extent - 1 < 0xFFFF; };
+  const auto isValid = [](uint32_t extent) { return 1 <= extent && extent <= UINT16_MAX; };
   return (isValid(tensor.n) || tensor.n == qir::kDynamic) && isValid(tensor.h) &&
          isValid(tensor.w) &&
          (isOutput ? isValid(tensor.c) : tensor.c != 0 && tensor.c != qir::kDynamic);

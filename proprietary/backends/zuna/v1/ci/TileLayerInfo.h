@@ -16,7 +16,7 @@ struct CommandInfo;
 
 namespace tile {
 
-// A tensor in its NHWC view. An open batch is kDynamic.
+// The type and the NHWC extents of a tensor. A dynamic batch is qir::kDynamic.
 struct TensorInfo {
   qir::DataType type = qir::DataType::Invalid;
   uint32_t n = 0, h = 0, w = 0, c = 0;
@@ -24,7 +24,8 @@ struct TensorInfo {
   bool operator==(const TensorInfo&) const = default;
 };
 
-// One of the layers that run in a command. What a kind doesn't have stays as it is here.
+// One of the layers that run in a command, with the parameters that tiles depend on. Parameters
+// that its kind doesn't have keep their default value.
 struct MemberInfo {
   template <typename... T>
   bool Is() const {
@@ -33,27 +34,31 @@ struct MemberInfo {
   bool IsPool() const { return Is<qir::Pool2DBase, qir::BackendCustomLayer>(); }
 
   qir::LayerKind kind = qir::LayerKind::NopLayer;
-  TensorInfo input;   // of the first operand that is data
-  TensorInfo output;  // a fully connected layer's batch is n, whatever its rank
-  // A filter with n outputs and c inputs; a fully connected layer's is 1 x 1.
+  TensorInfo input;   // the first operand that is data
+  TensorInfo output;  // of a fully connected layer, n is the batch, whatever the tensor's rank
+  // The filter of a convolution: n is the number of output channels, c that of input channels. For
+  // a depthwise convolution, n is 1, and c the number of output channels. The filter of a fully
+  // connected layer has one row and one column.
   TensorInfo filter;
   NNSize window;  // of a convolution or a pool
   NNSize stride = {1, 1};
   NNSize dilation = {1, 1};
-  NNSize inserted;  // columns and rows of zeros between two of a transposed convolution's input
+  NNSize inserted;  // transposed convolution: columns and rows of zeros between two input values
   NNPadding padding;
-  uint32_t depthMultiplier = 0;  // of a depthwise convolution
-  NNSize block;                  // of layers that rearrange blocks
-  uint8_t transposeCode = 0;     // TransposeStep
-  bool isGlobalOnlyPool = false;
+  uint32_t depthMultiplier = 0;   // depthwise convolution: results for each input channel
+  NNSize block;                   // of layers that move blocks between space and channels or batch
+  uint8_t transposeCode = 0;      // a sum of TransposeStep
+  bool isGlobalOnlyPool = false;  // whether the engine can only pool this in its global mode
 
-  // Element-wise: the second operand has room before and behind its channels, made by a PadLayer.
+  // Element-wise layers: whether a PadLayer has added channels before and behind those of the
+  // second operand.
   bool padsSecondChannels = false;
-  // Channel-wise: 1 adds a constant, 3 multiplies with one and adds another, 2 is all the rest.
+  // Channel-wise layers: 1 if the layer adds a constant, 3 if it multiplies by a constant and adds
+  // another one, and 2 for all others.
   uint8_t channelWiseClass = 0;
 
-  // Resize. Of a crop: how much of the picture it takes, and the most that any box of its layer
-  // does.
+  // Resizes. A crop takes this fraction of the image's width and height. The second pair is the
+  // maximum for all boxes of the layer.
   bool alignCorners = false;
   float boxWidth = 0, boxHeight = 0;
   float widestBox = 0, highestBox = 0;
@@ -61,12 +66,12 @@ struct MemberInfo {
   bool operator==(const MemberInfo&) const = default;
 };
 
-// All that the tiles of a command depend on, as a plain value. Whoever looks for tiles reads this
-// alone, neither graph nor context: equal values have equal tiles.
+// All that the tiles of a command depend on. The tile search reads only this, no graph, so that it
+// can remember its answers: equal values have equal tiles.
 struct TileLayerInfo {
   const MemberInfo& first() const { return members.front(); }
   const MemberInfo& last() const { return members.back(); }
-  // The first member that is of this kind or family, or null.
+  // Returns the first member that is of this kind or family, or nullptr.
   template <typename... T>
   const MemberInfo* Find() const {
     for (const MemberInfo& member : members) {
@@ -77,16 +82,20 @@ struct TileLayerInfo {
   const MemberInfo* FindConvolution() const { return Find<qir::ConvolutionBase>(); }
 
   llvm::SmallVector<MemberInfo, 3> members;  // in the order in which they run, at least one
-  LayerTraits traits;                        // of all members
-  TensorInfo input;                          // what the command reads and writes, which can be less
-  TensorInfo output;                         // than the layer does. An open batch counts as 1
+  LayerTraits traits;                        // of all members together
+
+  // What the command reads and writes. This can be less than the layer does, if the layer becomes
+  // several commands. A dynamic batch counts as 1.
+  TensorInfo input;
+  TensorInfo output;
 
   bool hasSecondInput = false;
-  // The reads begin so many channels and columns early.
+  // Channels and columns that the command reads before the first element it needs, see TensorView.
   uint8_t invalidC = 0;
   uint8_t invalidX = 0;
   uint8_t secondInvalidX = 0;
-  // Channels from one pixel to the next in memory; 0 as long as not all of them are known.
+  // Elements from one pixel to the next in memory. All are 0 until the pitches of all operands are
+  // known.
   uint32_t inputPitch = 0;
   uint32_t secondPitch = 0;
   uint32_t outputPitch = 0;
@@ -94,8 +103,9 @@ struct TileLayerInfo {
   bool operator==(const TileLayerInfo&) const = default;
 };
 
-// Nothing for layers that have no command, and for extents that none can have: unknown ones, 0, and
-// those above 65,535.
+// Returns std::nullopt if no command can run the layer, or if the command would have extents that
+// none can have: 0, dynamic ones other than the batch, and those above 65,535 other than the
+// channels of an input.
 std::optional<TileLayerInfo> MakeTileLayerInfo(const ci::CommandInfo& command);
 
 }  // namespace tile

@@ -22,7 +22,7 @@ void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFil
   } else if (layer.Is<ActivationBase, UnaryMathBase>()) {
     EncodeActivation(writer, layer);
   } else if (const auto* transpose = layer.As<TransposeLayer>()) {
-    // Rows and columns change places in the extents and pitches.
+    // EncodeGeometry exchanges rows and columns. Only channels need a stage to be exchanged.
     if (GetPermutationCode(*transpose).value_or(0) & kSwapsChannels) {
       writer.Set(Field::swapsColumns, 1);
     }
@@ -39,13 +39,12 @@ bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& fi
   bool isSound = true;
   size_t index = 0;
   for (const ci::CommandInfo& command : commands) {
-    // Where the command's group lies.
-    const size_t first = index - command.isFusedWithPrevious;
-    const size_t last = index + command.isFusedWithNext;
+    const size_t groupBegin = index - command.isFusedWithPrevious;
+    const size_t groupLast = index + command.isFusedWithNext;
     CommandWriter writer(commands.target, command, records[index]);
     writer.Set(Field::number, ++index);
     EncodeGeometry(writer);
-    EncodeFlow(writer, {.isFirst = first == 0, .isLast = last + 1 == records.size()});
+    EncodeFlow(writer, {.isFirst = groupBegin == 0, .isLast = groupLast + 1 == records.size()});
     EncodeTiles(writer);
     if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
       for (const qir::Layer& member : composite->layers) EncodeStage(writer, member, filters);
@@ -55,7 +54,8 @@ bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& fi
     isSound &= writer.isSound;
   }
 
-  // The first command of a group writes where the second one does.
+  // The first command of a group writes nothing to memory, but must have the output pitches of the
+  // second one.
   for (size_t i = 0; i + 1 < records.size(); ++i) {
     if (records[i].Get(Field::endsGroup)) continue;
     for (const Field pitch :

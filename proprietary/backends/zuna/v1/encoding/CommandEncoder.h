@@ -7,9 +7,9 @@
 
 namespace quiren::zuna::V1_X {
 
-// Writes the commands of a list, which must have their tiles and pitches, but for the addresses
-// that the loader fills in. False, and an ERROR line, for a layer that no stage runs and for a
-// value that its field can't hold.
+// Writes the record of each command, all but the addresses, which the loader fills in. The commands
+// must have their tiles and pitches. Logs an ERROR and returns false when no stage runs a layer, or
+// when a field can't hold a value.
 bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& filters,
                     llvm::MutableArrayRef<zuna1::CommandRecord> records);
 

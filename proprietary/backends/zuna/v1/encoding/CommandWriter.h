@@ -6,10 +6,10 @@
 #include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
 #include "quiren/proprietary/zuna1/CommandRecord.h"
 
-// What the encoders of a command work with. Each writes the fields of a stage.
-
 namespace quiren::zuna::V1_X {
 
+// Writes the fields of one command's record. Each encoder of Encoders.h gets the command's writer,
+// and writes the fields of one stage.
 class CommandWriter {
  public:
   using Field = zuna1::Field;
@@ -18,13 +18,15 @@ class CommandWriter {
                 zuna1::CommandRecord& written)
       : target(compiledFor), command(encoded), record(written) {}
 
-  // Numbers and enumerators.
+  // Writes a number or an enumerator, or reports that the field can't hold it.
   template <typename T>
   void Set(Field field, T value) {
     if (record.Set(field, static_cast<int64_t>(value))) return;
     Fail(fmt::format("{} can't hold {}", InfoOf(field).name, static_cast<int64_t>(value)));
   }
+  // Writes only the bits that the field has room for: negative zero points are in two's complement.
   void SetZeroPoint(Field field, int32_t zeroPoint) { record.SetLowBits(field, zeroPoint); }
+  // Returns whether the field has been set to another value than 0.
   bool Has(Field field) const { return record.Get(field) != 0; }
 
   void Fail(std::string_view reason) {
@@ -37,7 +39,7 @@ class CommandWriter {
   const compiler::TargetId::Kind target;
   const ci::CommandInfo& command;
   zuna1::CommandRecord& record;
-  bool isSound = true;
+  bool isSound = true;  // false once an error was reported
 };
 
 }  // namespace quiren::zuna::V1_X

@@ -10,6 +10,8 @@ namespace {
 using Field = zuna1::Field;
 using zuna1::Convolution;
 
+enum Operand : uint32_t { kInput, kFilter };
+
 Convolution GetConvolution(const qir::ConvolutionBase& layer) {
   if (layer.Is<qir::FullyConnectedLayer>()) return Convolution::kFullyConnected;
   if (layer.Is<qir::TransposeConv2DVariant>()) return Convolution::kTransposed;
@@ -22,9 +24,10 @@ Convolution GetConvolution(const qir::ConvolutionBase& layer) {
                                                         : Convolution::kPlain;
 }
 
+// `packed` is nullptr when the network computes the filter.
 void EncodeFilter(CommandWriter& writer, const qir::ConvolutionBase& layer,
                   const PackedFilters::Entry* packed) {
-  const qir::Shape& filter = layer.GetInput(1)->shape;
+  const qir::Shape& filter = layer.GetInput(kFilter)->shape;
   const FilterForm form = GetFilterForm(writer.command, layer);
   const bool isFullyConnected = filter.GetRank() == 2;
   if (layer.Is<qir::DepthwiseConv2DLayer>()) {
@@ -33,40 +36,43 @@ void EncodeFilter(CommandWriter& writer, const qir::ConvolutionBase& layer,
   } else {
     const uint32_t inputs = filter.Back();
     writer.Set(Field::filterOutputs, filter[0]);
-    writer.Set(Field::filterInputs, inputs < 0xFFFF ? inputs : 0);
+    // The field may be too small. Then it is 0, and the accelerator takes the number from
+    // inputChannels.
+    writer.Set(Field::filterInputs, inputs < UINT16_MAX ? inputs : 0);
   }
   writer.Set(Field::filterHeight, isFullyConnected ? 1 : filter[1]);
   writer.Set(Field::filterWidth, isFullyConnected ? 1 : filter[2]);
   if (form.depthMultiplier != 1) {
-    const bool isNarrow = qir::GetDataTypeSize(writer.command.inputShape.type) == 1;
-    writer.Set(Field::depthMultiplier, form.depthMultiplier * (isNarrow ? 2 : 1));
+    const bool is8Bit = qir::GetDataTypeSize(writer.command.inputShape.type) == 1;
+    writer.Set(Field::depthMultiplier, form.depthMultiplier * (is8Bit ? 2 : 1));
   }
 
   const bool isCompressed = packed && packed->filter.IsCompressed();
   writer.Set(Field::filterBlockBytes, GetFilterSizes(filter, form, isCompressed).blockBytes);
   if (isFullyConnected) {
-    writer.Set(Field::halfBytes, GetFilterSizes(filter, form, true).totalBytes / 2);
+    const FilterSizes compressible = GetFilterSizes(filter, form, /*isCompressible=*/true);
+    writer.Set(Field::halfBytes, compressible.totalBytes / 2);
   }
   writer.Set(Field::compressed, isCompressed);
   writer.Set(Field::compressedAgain, isCompressed);
   if (isCompressed) writer.Set(Field::commonUnit, packed->filter.commonUnit);
 }
 
-// From sums to results.
+// Writes the factor and the zero point that turn the convolution's sums into quantised results.
 void EncodeRescaling(CommandWriter& writer, const qir::ConvolutionBase& layer) {
-  const qir::Shape &input = layer.GetInput(0)->shape, &filter = layer.GetInput(1)->shape,
+  const qir::Shape &input = layer.GetInput(kInput)->shape, &filter = layer.GetInput(kFilter)->shape,
                    &output = layer.GetOutput()->shape;
   if (!input.IsQuantized() && !output.IsQuantized()) return;
-  const SumsFactor factor = GetSumsFactor(writer.target, layer, 0);
+  const SumsFactor factor = GetSumsFactor(writer.target, layer, /*channel=*/0);
   writer.Set(Field::rescales, 1);
   writer.Set(Field::multiplies, 1);
   writer.Set(Field::exponent, factor.exponent);
   writer.SetZeroPoint(Field::sumsZeroPoint, factor.zeroPoint);
-  if (filter.IsPerChannelQuantized()) return;  // there are tables
+  if (filter.IsPerChannelQuantized()) return;  // the factors are in tables, see AuxData.cpp
   writer.Set(Field::multiplier, factor.multiplier);
   if (input.IsQuantized()) {
     const int32_t shift = factor.shift - writer.command.accumulatorShift;
-    writer.Set(Field::shift, shift < 0 ? shift + 32 : shift);
+    writer.Set(Field::shift, shift < 0 ? shift + 32 : shift);  // the lowest five bits
     writer.Set(Field::shiftIsNegative, shift < 0);
   }
   if (filter.IsQuantized()) writer.SetZeroPoint(Field::filterZeroPoint, filter.GetZeroPoint());
@@ -80,7 +86,7 @@ void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
   writer.Set(Field::convolution, GetConvolution(layer));
   EncodeFilter(writer, layer, filters.Find(layer));
 
-  const qir::Shape& input = layer.GetInput(0)->shape;
+  const qir::Shape& input = layer.GetInput(kInput)->shape;
   const auto* conv2D = layer.As<qir::Conv2DBase>();
   const auto* transposed = layer.As<qir::TransposeConv2DVariant>();
   if (conv2D) {
@@ -96,7 +102,7 @@ void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
   if (transposed) {
     writer.Set(Field::insertedColumns, transposed->deconvRate.width);
     writer.Set(Field::insertedRows, transposed->deconvRate.height);
-  } else if (conv2D) {
+  } else if (conv2D) {  // the fields hold exponents of 2
     writer.Set(Field::dilationX, std::countr_zero(conv2D->dilationRate.width));
     writer.Set(Field::dilationY, std::countr_zero(conv2D->dilationRate.height));
   }
@@ -107,7 +113,8 @@ void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
   }
   writer.Set(Field::biasIsNonZero, HasNonZeroBias(layer));
   writer.Set(Field::hasBias, NeedsBiasTable(layer));
-  const bool isPerChannel = layer.GetInput(1)->shape.IsPerChannelQuantized();
+
+  const bool isPerChannel = layer.GetInput(kFilter)->shape.IsPerChannelQuantized();
   writer.Set(Field::perChannel, isPerChannel);
   writer.Set(Field::hasFilterZeroPoints, isPerChannel);
   writer.Set(Field::hasMultipliers, isPerChannel);

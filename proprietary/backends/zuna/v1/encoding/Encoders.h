@@ -5,25 +5,29 @@
 
 namespace quiren::zuna::V1_X {
 
-// Extents, pitches, and how blocks are rearranged.
+// Writes the extents and pitches of the command's tensors, and how it rearranges elements.
 void EncodeGeometry(CommandWriter& writer);
-// Tiles, and where everything lies on the chip.
+// Writes how the command is cut into tiles, and where data lies in the on-chip buffers.
 void EncodeTiles(CommandWriter& writer);
 
-// Which stages run, in which order, and the types between them. Before any of these stages: how
-// some fields are read depends on the order.
+// Whether the command belongs to the first or to the last group of the list. A group is a command
+// that runs alone, or two that run together.
 struct GroupPosition {
-  bool isFirst = false;  // group of the buffer
+  bool isFirst = false;
   bool isLast = false;
 };
+// Writes which stages run, in which order, and the data types between them. It must be called
+// before the encoders of the stages, which read the order from the record.
 void EncodeFlow(CommandWriter& writer, GroupPosition position);
 
+// Write the stage that computes `layer`.
 void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
                        const PackedFilters& filters);
 void EncodePool(CommandWriter& writer, const qir::Layer& layer);
 void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer);
 
-// Functions of one or two operands, with tables or with tensors.
+// Writes the element-wise stage, which computes functions of one or two operands. The second
+// operand is a tensor, or a table of constants with a value for each channel.
 void EncodeFunction(CommandWriter& writer, const qir::Layer& layer);
 void EncodeActivation(CommandWriter& writer, const qir::Layer& layer);
 

@@ -12,6 +12,7 @@ bool IsSigned(qir::DataType type) {
   return qir::BaseType(type) < qir::DataType::UInt4 || qir::IsFloat(type);
 }
 
+// The stage of the accelerator that computes a layer. Layers that only move data have kNone.
 enum class Stage { kNone, kConvolution, kFunction, kActivation, kPool };
 Stage GetStage(const qir::Layer& layer) {
   if (layer.Is<qir::ConvolutionBase>()) return Stage::kConvolution;
@@ -26,25 +27,37 @@ Stage GetStage(const qir::Layer& layer) {
   return Stage::kNone;
 }
 
-// What stands between two stages.
-class Types {
+// The values of the field `loader`.
+enum class Loader : uint32_t {
+  kUndecided,
+  kOneTensor,
+  kTwoTensors,
+  kSecondTensorBehindConvolution,
+};
+
+// Writes the data types that the stages read and write. Stages that don't run have the type of the
+// command's input.
+class StageTypes {
  public:
-  Types(CommandWriter& writer, qir::DataType inputType) : writer_(writer) {
+  StageTypes(CommandWriter& writer, qir::DataType inputType) : writer_(writer) {
     Set(inputType, Field::inputClass, Field::inputSigned);
-    SetConvolved(inputType);
-    SetSums(inputType);
-    SetOperand(inputType);
-    SetResult(inputType);
+    SetConvolutionInput(inputType);
+    SetConvolutionOutput(inputType);
+    SetFunctionInput(inputType);
+    SetFunctionOutput(inputType);
   }
 
-  void SetConvolved(qir::DataType type) {
+  void SetConvolutionInput(qir::DataType type) {
     Set(type, Field::convolvedClass, Field::convolvedSigned);
     writer_.Set(Field::convolvedSignedAgain, IsSigned(type));
     writer_.Set(Field::filterSigned, IsSigned(type));
   }
-  void SetSums(qir::DataType type) { Set(type, Field::sumsClass, Field::sumsSigned); }
-  void SetOperand(qir::DataType type) { Set(type, Field::operandClass, Field::operandSigned); }
-  void SetResult(qir::DataType type) { Set(type, Field::resultClass, Field::resultSigned); }
+  void SetConvolutionOutput(qir::DataType type) { Set(type, Field::sumsClass, Field::sumsSigned); }
+  // Of the function or the activation. Where both run, of the last one.
+  void SetFunctionInput(qir::DataType type) {
+    Set(type, Field::operandClass, Field::operandSigned);
+  }
+  void SetFunctionOutput(qir::DataType type) { Set(type, Field::resultClass, Field::resultSigned); }
 
  private:
   void Set(qir::DataType type, Field dataClass, Field isSigned) {
@@ -59,36 +72,41 @@ class Types {
 
 void EncodeFlow(CommandWriter& writer, GroupPosition position) {
   const ci::CommandInfo& command = writer.command;
-  Types types(writer, command.inputShape.type);
-  Stage firstBehindConvolution = Stage::kNone, firstOfTwo = Stage::kNone;
+  StageTypes types(writer, command.inputShape.type);
+  Stage firstAfterConvolution = Stage::kNone;
+  Stage firstFunctionOrActivation = Stage::kNone;
   bool convolves = false, isDilated = false, movesData = false;
-  uint32_t loader = 0;  // not decided
-  const auto add = [&](const qir::Layer& layer) {
+  Loader loader = Loader::kUndecided;
+  const auto addLayer = [&](const qir::Layer& layer) {
     const Stage stage = GetStage(layer);
     const qir::DataType output = layer.GetOutput()->shape.type;
     if (stage == Stage::kConvolution) {
       convolves = true;
-      types.SetConvolved(layer.GetInput(0)->shape.type);
-      types.SetSums(output);
+      types.SetConvolutionInput(layer.GetInput(0)->shape.type);
+      types.SetConvolutionOutput(output);
       const auto* conv2D = layer.As<qir::Conv2DBase>();
       if (conv2D) isDilated = conv2D->dilationRate != NNSize{1, 1};
       return;
     }
+
     const auto* binary = layer.As<qir::ElementWiseBase>();
-    if (loader == 0 && binary) loader = convolves ? 3 : 2;
-    if (loader == 0 && !convolves) loader = 1;
+    if (loader == Loader::kUndecided && binary) {
+      loader = convolves ? Loader::kSecondTensorBehindConvolution : Loader::kTwoTensors;
+    }
+    if (loader == Loader::kUndecided && !convolves) loader = Loader::kOneTensor;
+
     movesData |= stage == Stage::kNone;
     if (stage == Stage::kNone) return;
-    if (firstBehindConvolution == Stage::kNone) firstBehindConvolution = stage;
+    if (firstAfterConvolution == Stage::kNone) firstAfterConvolution = stage;
     if (stage == Stage::kPool) return;
-    if (firstOfTwo == Stage::kNone) firstOfTwo = stage;
-    types.SetOperand((binary ? binary->GetFirstInput() : layer.GetInput(0))->shape.type);
-    types.SetResult(output);
+    if (firstFunctionOrActivation == Stage::kNone) firstFunctionOrActivation = stage;
+    types.SetFunctionInput((binary ? binary->GetFirstInput() : layer.GetInput(0))->shape.type);
+    types.SetFunctionOutput(output);
   };
   if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
-    for (const qir::Layer& member : composite->layers) add(member);
+    for (const qir::Layer& member : composite->layers) addLayer(member);
   } else {
-    add(*command.layer);
+    addLayer(*command.layer);
   }
 
   using zuna1::ConvolutionSource;
@@ -99,14 +117,17 @@ void EncodeFlow(CommandWriter& writer, GroupPosition position) {
   }
   writer.Set(Field::loader, loader);
   writer.Set(Field::movesData, movesData);
-  writer.Set(Field::poolsFirst, firstBehindConvolution == Stage::kPool);
-  writer.Set(Field::activatesFirst, firstOfTwo == Stage::kActivation);
+  writer.Set(Field::poolsFirst, firstAfterConvolution == Stage::kPool);
+  writer.Set(Field::activatesFirst, firstFunctionOrActivation == Stage::kActivation);
+
+  // Each group waits for the one before it. Only the last command of a group stores its result.
   writer.Set(Field::endsGroup, !command.isFusedWithNext);
   writer.Set(Field::stores, !command.isFusedWithNext);
   writer.Set(Field::stops, position.isLast);
   writer.Set(Field::nextDepends, !position.isLast);
   writer.Set(Field::depends, !position.isFirst);
-  writer.Set(Field::always, 0xF);
+
+  writer.Set(Field::always, 0xF);  // all ones
   writer.Set(Field::alwaysToo, 1);
   writer.Set(Field::oldDataPath, writer.target < compiler::TargetId::ZUNA_2_0 && !isDilated);
 }

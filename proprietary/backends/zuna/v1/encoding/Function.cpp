@@ -1,9 +1,9 @@
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
+#include "proprietary/backends/zuna/v1/HiddenShift.h"
 #include "proprietary/backends/zuna/v1/encoding/Encoders.h"
 
-// The element-wise stage computes with integers less their zero points. It multiplies by
-// fixed-point factors, and shifts by `hidden` more bits than the command says: the field has only
-// five.
+// The element-wise stage subtracts the zero points from integers before it computes with them. It
+// brings operands and results to the same scale by fixed-point factors; see HiddenShift.h.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -11,9 +11,10 @@ namespace {
 using Field = zuna1::Field;
 using zuna1::Function;
 
+// The functions that compute a layer, by where its second operand comes from.
 struct Operation {
-  Function withTensor = Function::kNone;
-  Function withTable = Function::kNone;
+  Function withTensor = Function::kNone;  // also for layers of a single operand
+  Function withTable = Function::kNone;   // of constants, one for each channel
 };
 Operation GetOperation(const qir::Layer& layer) {
   using Kind = qir::LayerKind;
@@ -49,18 +50,19 @@ Operation GetOperation(const qir::Layer& layer) {
   }
 }
 
-class FunctionEncoder {
+// Writes the zero points and factors for integers. Half precision needs none.
+class FactorEncoder {
  public:
-  FunctionEncoder(CommandWriter& writer, const qir::Shape& first, const qir::Shape* second,
-                  const qir::Shape& output)
-      : writer_(writer), a_(first), b_(second), output_(output) {
-    const bool isNarrow = qir::GetDataTypeSize(first.type) == 1;
-    hidden_ = isNarrow ? 11 : 19;
-    hiddenInProducts_ = isNarrow ? 19 : 31;
-  }
+  // `second` is nullptr for a function of one operand.
+  FactorEncoder(CommandWriter& writer, const qir::Shape& first, const qir::Shape* second,
+                const qir::Shape& output)
+      : writer_(writer),
+        first_(first),
+        second_(second),
+        output_(output),
+        hiddenShift_(GetHiddenShift(first.type)) {}
 
-  // Halves are computed as they stand.
-  void EncodeIntegers(Function function) {
+  void Encode(Function function) {
     writer_.SetZeroPoint(Field::functionZeroPoint, output_.GetZeroPoint());
     switch (function) {
       case Function::kAddTable:
@@ -74,18 +76,19 @@ class FunctionEncoder {
       case Function::kSubtractFrom:
         return EncodeSum(function);
       case Function::kSquare:
-        return EncodeOneScale(double{a_.GetScale()} * a_.GetScale() / output_.GetScale());
+        return EncodeOneFactor(double{first_.GetScale()} * first_.GetScale() / output_.GetScale());
       default:
-        return EncodeOneScale(double{a_.GetScale()} / output_.GetScale());
+        return EncodeOneFactor(double{first_.GetScale()} / output_.GetScale());
     }
   }
 
  private:
-  double GetRatio(const qir::Shape& operand) const {
-    return operand.GetScale() / output_.GetScale();
+  // Returns the factor from the operand's scale to that of the output.
+  QuantizedMultiplier GetFactor(const qir::Shape& operand) const {
+    return QuantizeMultiplier(operand.GetScale() / output_.GetScale(), hiddenShift_);
   }
 
-  void SetFirst(QuantizedMultiplier factor, int32_t zeroPoint) {
+  void SetFirstOperand(QuantizedMultiplier factor, int32_t zeroPoint) {
     writer_.Set(Field::firstMultiplier, factor.multiplier);
     writer_.Set(Field::firstShift, factor.shift);
     const bool isBehindActivation = writer_.Has(Field::activatesFirst);
@@ -93,41 +96,48 @@ class FunctionEncoder {
                          zeroPoint);
   }
 
-  void EncodeOneScale(double factor) {
+  void EncodeOneFactor(double factor) {
     writer_.Set(Field::hasOneScale, 1);
-    SetFirst(QuantizeMultiplier(factor, hidden_).FitShift(hidden_), a_.GetZeroPoint());
+    SetFirstOperand(QuantizeMultiplier(factor, hiddenShift_).FitShift(hiddenShift_),
+                    first_.GetZeroPoint());
   }
 
-  // The addends have been made for the larger of both factors.
+  // After the addition, the stage shifts the sum by the smaller of both operands' shifts.
+  // MakeAddends has prepared the table for that. If the first operand needs a larger shift, its
+  // multiplier makes up for the difference, and loses bits.
   void EncodeAddTable() {
-    const QuantizedMultiplier a = QuantizeMultiplier(GetRatio(a_), hidden_);
-    const QuantizedMultiplier b = QuantizeMultiplier(GetRatio(*b_), hidden_);
-    const int32_t further = std::clamp(a.shift - b.shift, 0, 31);
-    const QuantizedMultiplier common{a.multiplier >> further, std::min(a.shift, b.shift)};
-    SetFirst(common.FitShift(hidden_), a_.GetZeroPoint());
+    const QuantizedMultiplier factor = GetFactor(first_);
+    const int32_t addendShift = GetFactor(*second_).shift;
+    const int32_t lostBits = std::clamp(factor.shift - addendShift, 0, 31);
+    const QuantizedMultiplier common{factor.multiplier >> lostBits,
+                                     std::min(factor.shift, addendShift)};
+    SetFirstOperand(common.FitShift(hiddenShift_), first_.GetZeroPoint());
   }
 
   void EncodeProduct(Function function) {
-    // The addends have been made for this shift, which they know from a factor in double precision.
+    // MakeAddends computes the shift of its table in double precision. Here it must be the same.
     const double factor = function == Function::kMultiplyAddTable
-                              ? double{a_.GetScale()} * b_->GetScale() / output_.GetScale()
-                              : a_.GetScale() * b_->GetScale() / output_.GetScale();
-    QuantizedMultiplier quantized = QuantizeMultiplier(factor, hiddenInProducts_);
-    if (function != Function::kMultiplyAddTable && hiddenInProducts_ == 19) {
+                              ? double{first_.GetScale()} * second_->GetScale() / output_.GetScale()
+                              : first_.GetScale() * second_->GetScale() / output_.GetScale();
+    const int32_t hiddenShift = GetHiddenShiftOfProduct(first_.type);
+    QuantizedMultiplier quantized = QuantizeMultiplier(factor, hiddenShift);
+    const bool is8Bit = qir::GetDataTypeSize(first_.type) == 1;
+    if (function != Function::kMultiplyAddTable && is8Bit) {
       quantized = AdjustMultiplierForQuarterRange(factor, quantized);
     }
-    SetFirst(quantized.FitShift(hiddenInProducts_), a_.GetZeroPoint());
-    writer_.SetZeroPoint(Field::secondZeroPoint, b_->GetZeroPoint());
+    SetFirstOperand(quantized.FitShift(hiddenShift), first_.GetZeroPoint());
+    writer_.SetZeroPoint(Field::secondZeroPoint, second_->GetZeroPoint());
   }
 
-  // The operand with the larger factor comes first; the other one is shifted by the rest.
+  // The stage shifts both operands by the first one's shift, and the second one by the rest of its
+  // own. So the operand with the smaller shift, which has the larger factor, must come first.
   void EncodeSum(Function function) {
-    const qir::Shape *first = &a_, *second = b_;
-    QuantizedMultiplier a = QuantizeMultiplier(GetRatio(a_), hidden_);
-    QuantizedMultiplier b = QuantizeMultiplier(GetRatio(*b_), hidden_);
-    if (a.shift > b.shift) {
+    const qir::Shape *first = &first_, *second = second_;
+    QuantizedMultiplier firstFactor = GetFactor(first_);
+    QuantizedMultiplier secondFactor = GetFactor(*second_);
+    if (firstFactor.shift > secondFactor.shift) {
       std::swap(first, second);
-      std::swap(a, b);
+      std::swap(firstFactor, secondFactor);
       writer_.Set(Field::exchanged, 1);
       if (function == Function::kSubtract) {
         writer_.Set(Field::function, Function::kSubtractFrom);
@@ -135,20 +145,21 @@ class FunctionEncoder {
         writer_.Set(Field::function, Function::kSubtract);
       }
     }
-    const QuantizedMultiplier fitted = a.FitShift(hidden_);
-    SetFirst(fitted, first->GetZeroPoint());
+    const QuantizedMultiplier fitted = firstFactor.FitShift(hiddenShift_);
+    SetFirstOperand(fitted, first->GetZeroPoint());
+    const int32_t remainingShift = secondFactor.shift - fitted.shift - hiddenShift_;
     const QuantizedMultiplier rest =
-        QuantizedMultiplier{b.multiplier, b.shift - fitted.shift - hidden_}.FitShift(0);
+        QuantizedMultiplier{secondFactor.multiplier, remainingShift}.FitShift(0);
     writer_.Set(Field::secondMultiplier, rest.multiplier);
     writer_.Set(Field::secondShift, rest.shift);
     writer_.SetZeroPoint(Field::secondZeroPoint, second->GetZeroPoint());
   }
 
   CommandWriter& writer_;
-  const qir::Shape& a_;
-  const qir::Shape* b_;
+  const qir::Shape& first_;
+  const qir::Shape* second_;
   const qir::Shape& output_;
-  int32_t hidden_, hiddenInProducts_;
+  const int32_t hiddenShift_;
 };
 
 }  // namespace
@@ -163,7 +174,7 @@ void EncodeFunction(CommandWriter& writer, const qir::Layer& layer) {
   if (function == Function::kNone) return writer.Fail("there is no such function");
   writer.Set(Field::function, function);
 
-  // Earlier passes may have given the command another second operand than the layer's.
+  // The command's second tensor may be another one than the layer's: passes can replace it.
   const qir::Shape& first = (binary ? binary->GetFirstInput() : layer.GetInput(0))->shape;
   const qir::Shape* second = nullptr;
   if (binary) second = &writer.command.second().tensor->shape;
@@ -172,12 +183,13 @@ void EncodeFunction(CommandWriter& writer, const qir::Layer& layer) {
     writer.Set(Field::hasFactors, function != Function::kAddTable);
     writer.Set(Field::hasAddends, function != Function::kMultiplyTable);
   } else if (isChannelWise) {
-    writer.Set(Field::broadcast, 2);
+    constexpr uint32_t kOneValuePerChannel = 2;
+    writer.Set(Field::broadcast, kOneValuePerChannel);
     writer.Set(Field::hasFactors, 1);
     writer.Set(Field::hasOneValue, second->Back() == 1);
   }
   if (qir::IsFloat(first.type)) return;
-  FunctionEncoder(writer, first, second, layer.GetOutput()->shape).EncodeIntegers(function);
+  FactorEncoder(writer, first, second, layer.GetOutput()->shape).Encode(function);
 }
 
 }  // namespace quiren::zuna::V1_X

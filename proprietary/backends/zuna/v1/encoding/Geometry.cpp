@@ -8,10 +8,11 @@ namespace {
 
 using Field = zuna1::Field;
 
+// How many elements lie between two batches, rows and columns that a command reads or writes one
+// after the other. Negative where it walks backwards.
 struct Steps {
   int64_t batch, row, column;
 };
-// In elements. Strides and reversed directions of the view are in them.
 Steps GetSteps(const ci::TensorView& view, bool isTransposed) {
   const ci::TensorPitch pitch = view.pitch.value_or(ci::TensorPitch());
   const auto [rows, batches, columns] = view.pitchMultiplier;
@@ -34,12 +35,12 @@ void EncodeRearrangement(CommandWriter& writer) {
   }
 }
 
-void EncodeModifier(CommandWriter& writer, const NNPadding& edge, Field top, Field bottom,
-                    Field left, Field right) {
-  writer.Set(top, edge.top);
-  writer.Set(bottom, edge.bottom);
-  writer.Set(left, edge.left);
-  writer.Set(right, edge.right);
+void SetSides(CommandWriter& writer, const NNPadding& sides, Field top, Field bottom, Field left,
+              Field right) {
+  writer.Set(top, sides.top);
+  writer.Set(bottom, sides.bottom);
+  writer.Set(left, sides.left);
+  writer.Set(right, sides.right);
 }
 
 }  // namespace
@@ -50,10 +51,11 @@ void EncodeGeometry(CommandWriter& writer) {
   const bool readsTransposed = command.readsTransposed != read.isTransposed;
   const bool writesTransposed = command.writesTransposed != written.isTransposed;
 
-  // Of a crop, what lies behind the start of its box.
+  // A crop reads the image only from the start of its box on.
   ci::CIShape input = command.inputShape;
   input.h -= command.boxStart.height;
   input.w -= command.boxStart.width;
+
   writer.Set(Field::inputBatches, input.n);
   writer.Set(Field::inputRows, command.readsTransposed ? input.w : input.h);
   writer.Set(Field::inputColumns, command.readsTransposed ? input.h : input.w);
@@ -75,7 +77,10 @@ void EncodeGeometry(CommandWriter& writer) {
   writer.record.SetLowBits(Field::outputBytes, out.batch * GetElementByteSize(output.type));
 
   EncodeRearrangement(writer);
+
+  // A command can also reshape its result, and then writes it with other extents.
   if (command.writesDensely) {
+    // These extents tell the accelerator to write all elements side by side.
     constexpr uint32_t kDense = 0x8000;
     out = {kDense * kDense, kDense * kDense, kDense};
     writer.Set(Field::reshapes, 1);
@@ -90,6 +95,7 @@ void EncodeGeometry(CommandWriter& writer) {
   writer.Set(Field::outputRowPitch, out.row);
   writer.Set(Field::outputColumnPitch, out.column);
 
+  // The second operand of a channel-wise layer has one value for each channel, and no pitches.
   if (const ci::TensorView& second = command.second();
       second && !qir::FindLayer<qir::ChannelWiseBase>(*command.layer)) {
     const Steps steps = GetSteps(second, second.isTransposed);
@@ -116,6 +122,7 @@ void EncodeTiles(CommandWriter& writer) {
 
   writer.Set(Field::tileWalk, tiles.tileWalkMode);
   writer.Set(Field::blockWalk, tiles.walkerMode);
+  // The work modes say how tiles share the convolution buffer, see ConvolutionBuffer.h.
   writer.Set(Field::inputReuse, tiles.actWorkMode == 3 ? 1 : tiles.actWorkMode == 4 ? 2 : 0);
   writer.Set(Field::filterReuse, tiles.wgtWorkMode == 3);
   writer.Set(Field::inputReuse5, tiles.actWorkMode == 5);
@@ -125,26 +132,26 @@ void EncodeTiles(CommandWriter& writer) {
   writer.Set(Field::inputTileHeight, tiles.iTile.h);
   writer.Set(Field::inputTileStepX, tiles.iStep.w);
   writer.Set(Field::inputTileStepY, tiles.iStep.h);
-  EncodeModifier(writer, tiles.iModifier, Field::inputTileEdgeTop, Field::inputTileEdgeBottom,
-                 Field::inputTileEdgeLeft, Field::inputTileEdgeRight);
+  SetSides(writer, tiles.iModifier, Field::inputTileEdgeTop, Field::inputTileEdgeBottom,
+           Field::inputTileEdgeLeft, Field::inputTileEdgeRight);
   writer.Set(Field::computedTileWidth, tiles.cTile.w);
   writer.Set(Field::computedTileHeight, tiles.cTile.h);
   writer.Set(Field::computedTileChannels, tiles.cTile.c);
-  EncodeModifier(writer, tiles.cModifier, Field::computedTileEdgeTop, Field::computedTileEdgeBottom,
-                 Field::computedTileEdgeLeft, Field::computedTileEdgeRight);
+  SetSides(writer, tiles.cModifier, Field::computedTileEdgeTop, Field::computedTileEdgeBottom,
+           Field::computedTileEdgeLeft, Field::computedTileEdgeRight);
   writer.Set(Field::outputTileWidth, tiles.oTile.w);
   writer.Set(Field::outputTileHeight, tiles.oTile.h);
   writer.Set(Field::outputTileChannels, tiles.oTile.c);
-  EncodeModifier(writer, tiles.oModifier, Field::outputTileEdgeTop, Field::outputTileEdgeBottom,
-                 Field::outputTileEdgeLeft, Field::outputTileEdgeRight);
+  SetSides(writer, tiles.oModifier, Field::outputTileEdgeTop, Field::outputTileEdgeBottom,
+           Field::outputTileEdgeLeft, Field::outputTileEdgeRight);
 
-  uint32_t blocks = 0;
-  for (size_t i = 0; i < tiles.blocks.size(); ++i) blocks |= tiles.blocks[i].id << 4 * i;
-  writer.Set(Field::blockShapes, blocks);
+  uint32_t blockShapes = 0;  // a number of four bits for each class of tiles
+  for (size_t i = 0; i < tiles.blocks.size(); ++i) blockShapes |= tiles.blocks[i].id << 4 * i;
+  writer.Set(Field::blockShapes, blockShapes);
   writer.Set(Field::stepX, tiles.blockFactor.width);
   writer.Set(Field::stepY, tiles.blockFactor.height);
-  EncodeModifier(writer, tiles.windowGaps, Field::windowGapTop, Field::windowGapBottom,
-                 Field::windowGapLeft, Field::windowGapRight);
+  SetSides(writer, tiles.windowGaps, Field::windowGapTop, Field::windowGapBottom,
+           Field::windowGapLeft, Field::windowGapRight);
 
   writer.Set(Field::inputPage, tiles.inputPage);
   writer.Set(Field::inputPage2, tiles.inputPage2);

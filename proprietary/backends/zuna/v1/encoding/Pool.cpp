@@ -45,22 +45,24 @@ PoolFunction GetPoolFunction(const qir::Layer& layer) {
   return PoolFunction::kNone;
 }
 
-// A factor in 2^-34 for the mean of the whole picture.
+// Writes 1 / pixels, the factor for the mean of a whole image, as a fixed-point number with 34 bits
+// behind the point. For 8-bit data the lowest 8 of them are 0.
 void EncodeReciprocal(CommandWriter& writer, uint64_t pixels, qir::DataType type) {
-  const bool isNarrow = GetElementByteSize(type) == 1;
-  uint64_t reciprocal = std::llround((isNarrow ? 0x1p26 : 0x1p34) / static_cast<double>(pixels));
-  if (isNarrow) reciprocal <<= 8;
+  const bool is8Bit = GetElementByteSize(type) == 1;
+  uint64_t reciprocal = std::llround((is8Bit ? 0x1p26 : 0x1p34) / static_cast<double>(pixels));
+  if (is8Bit) reciprocal <<= 8;
   writer.Set(Field::reciprocal, reciprocal & 0xFFFFFFFF);
   writer.record.SetLowBits(Field::reciprocalHigh, reciprocal >> 32);
   if (qir::IsFloat(type)) {
+    // Half precision also needs to know where the highest bit of the number is.
     const int32_t zeros = std::countl_zero(reciprocal);
     writer.record.SetLowBits(Field::normalisationLow, zeros + 51);
     writer.record.SetLowBits(Field::normalisationHigh, zeros - 29);
-    if (zeros < 29) writer.record.SetLowBits(Field::startXHigh, 1);
+    if (zeros < 29) writer.record.SetLowBits(Field::startXHigh, 1);  // the sign of zeros - 29
   }
 }
 
-// 36 bits, 23 of them behind the point.
+// Writes a fixed-point number of 36 bits, 23 of them behind the point. `low` takes 32 bits of it.
 void SetFixedPoint(CommandWriter& writer, Field low, Field high, double value) {
   const int64_t fixed = SaturatingCast<int64_t>(value * 0x1p23);
   writer.record.SetLowBits(low, fixed);
@@ -76,14 +78,14 @@ void EncodePool(CommandWriter& writer, const qir::Layer& layer) {
   const auto* custom = layer.As<qir::BackendCustomLayer>();
   const NNSize window = pool ? pool->filterShape : CustomPooling::GetFilterShape(*custom);
   const NNSize stride = pool ? pool->stride : CustomPooling::GetStride(*custom);
-  const bool isWhole = pool ? IsGlobalOnlyPooling(*pool, PoolWindowLimits)
-                            : IsCustomPoolingWindowUnsupported(*custom);
+  const bool coversImage = pool ? IsGlobalOnlyPooling(*pool, PoolWindowLimits)
+                                : IsCustomPoolingWindowUnsupported(*custom);
   const qir::Shape& input = layer.GetInput(0)->shape;
   const int32_t zeroPoint = qir::IsAsymmetric(input.type) ? input.GetZeroPoint() : 0;
 
   writer.Set(Field::poolFunction, function);
   writer.SetZeroPoint(Field::poolZeroPoint, zeroPoint);
-  if (isWhole) {
+  if (coversImage) {
     writer.Set(Field::wholePicture, 1);
     writer.Set(Field::wholePictureAgain, 1);
     writer.Set(Field::wholePictureOnceMore, 1);
@@ -120,15 +122,20 @@ void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer) {
   SetFixedPoint(writer, Field::scaleX, Field::scaleXHigh, tiles.scaleX);
   SetFixedPoint(writer, Field::scaleY, Field::scaleYHigh, tiles.scaleY);
 
-  // The command begins with the pixel that the box does; here is how far behind it.
-  constexpr double kStep = 0x1p-23;
-  float x = static_cast<float>(kStep * tiles.scaleX), y = static_cast<float>(kStep * tiles.scaleY);
+  // The position in the source image that the first column and row of the result come from: just
+  // above 0, or in a crop just above the start of its box.
+  constexpr double kSmallestStep = 0x1p-23;
+  float x = static_cast<float>(kSmallestStep * tiles.scaleX);
+  float y = static_cast<float>(kSmallestStep * tiles.scaleY);
   if (crop) {
+    // The command reads the image from the pixel in which the box starts. So only the fraction of
+    // the box's start is left. Boxes are (top, left, bottom, right), between 0 and 1.
     const auto boxes = qir::GetConstantValues<float>(crop->GetInput(1));
     const float* box = &boxes[4 * writer.command.boxIndex];
     const ci::CIShape& input = writer.command.inputShape;
     const auto getFraction = [](float begin, uint32_t extent) {
-      const auto position = static_cast<float>(begin * static_cast<float>(extent - 1) + kStep);
+      const auto position =
+          static_cast<float>(begin * static_cast<float>(extent - 1) + kSmallestStep);
       return position - std::trunc(position);
     };
     x = getFraction(box[1], input.w);

@@ -16,6 +16,7 @@ using qir::Layer;
 
 namespace {
 
+// Cuts an axis into tiles of this size. The last one can be smaller.
 Ranges CutToSize(uint32_t extent, uint32_t size) {
   Ranges ranges;
   for (uint32_t begin = 0; begin < extent; begin += size) {
@@ -24,9 +25,11 @@ Ranges CutToSize(uint32_t extent, uint32_t size) {
   return ranges;
 }
 
-// Heights or widths of tiles to try, the whole extent last.
+// Returns the heights or widths of tiles to try: multiples of `step`, and last the whole extent.
 std::vector<uint32_t> GetTileSizes(uint32_t extent, uint32_t step) {
-  constexpr uint32_t kSmallest = 16, kLargest = 192, kSmallStep = 4, kCoarseStep = 8;
+  constexpr uint32_t kSmallest = 16, kLargest = 192;
+  // Small steps are enlarged, which leaves fewer sizes to try.
+  constexpr uint32_t kSmallStep = 4, kCoarseStep = 8;
   const uint32_t increment = step < kSmallStep ? AlignTo(kCoarseStep, step) : step;
   const uint32_t end = std::min<uint32_t>(extent, AlignTo(kLargest, step));
   std::vector<uint32_t> sizes;
@@ -37,11 +40,18 @@ std::vector<uint32_t> GetTileSizes(uint32_t extent, uint32_t step) {
   return sizes;
 }
 
+// Returns whether the tensor is no constant: an input of the network, or the result of a layer.
 bool IsComputed(const qir::Tensor* tensor) {
   return tensor && (tensor->IsInput() || tensor->IsOpResult());
 }
 bool HasSingleInput(const Layer& layer) {
   return llvm::count_if(layer.GetInputTensors(), IsComputed) == 1;
+}
+
+// Returns whether all flags from `first` to `last` are set.
+bool AreAllSet(const std::vector<bool>& flags, uint32_t first, uint32_t last) {
+  const auto end = flags.begin() + last + 1;
+  return std::find(flags.begin() + first, end, false) == end;
 }
 
 }  // namespace
@@ -64,12 +74,13 @@ AgentV1::AgentV1(const Surroundings& surroundings)
                           tiler.CanTile(*node.layer, Dimensions::W);
     isWorthCutting_.push_back(canBeCut && std::max(node.result->shape[Dimensions::H],
                                                    node.result->shape[Dimensions::W]) > kSmall);
-    hasSmallSteps_.push_back(canBeCut && Tiler::GetTileStep(*node.layer, Dimensions::H) == 1 &&
-                             Tiler::GetTileStep(*node.layer, Dimensions::W) == 1);
+    canBeginAnywhere_.push_back(canBeCut && Tiler::GetTileStep(*node.layer, Dimensions::H) == 1 &&
+                                Tiler::GetTileStep(*node.layer, Dimensions::W) == 1);
   }
 }
 
-std::optional<AgentV1::Candidate> AgentV1::Evaluate(uint32_t head, uint32_t first, uint32_t last) {
+std::optional<AgentV1::Candidate> AgentV1::EvaluateTiles(uint32_t head, uint32_t first,
+                                                         uint32_t last) {
   auto node = nodes.MakeSuperNode(head, first, last);
   if (!node) return std::nullopt;
   const Layer& end = *node->members.back().layer;
@@ -82,20 +93,22 @@ std::optional<AgentV1::Candidate> AgentV1::Evaluate(uint32_t head, uint32_t firs
     const auto works = survey.Describe(tile);
     return works ? model->GetLatency(*works) : graphite::kInfeasible;
   };
+
+  // Try all tiles, and compare them with the whole result.
   const Grid whole = {dims[0], dims[1], dims[2], dims[3]};
   Grid best = whole;
-  const uint64_t base = getLatency(whole);
-  uint64_t least = base;
+  const uint64_t wholeLatency = getLatency(whole);
+  uint64_t bestLatency = wholeLatency;
   for (const uint32_t height : getSizes(Dimensions::H)) {
     for (const uint32_t width : getSizes(Dimensions::W)) {
       const Grid tile = {dims[0], height, width, dims[3]};
-      const uint64_t latency = tile == whole ? base : getLatency(tile);
-      if (latency >= least) continue;
-      least = latency;
+      const uint64_t latency = tile == whole ? wholeLatency : getLatency(tile);
+      if (latency >= bestLatency) continue;
+      bestLatency = latency;
       best = tile;
     }
   }
-  const float gain = best == whole ? 0 : float(base - least) / base;
+  const float gain = best == whole ? 0 : float(wholeLatency - bestLatency) / wholeLatency;
   return Candidate{std::move(*node), best, gain};
 }
 
@@ -106,16 +119,15 @@ bool AgentV1::Plan(Candidate candidate) {
 }
 
 bool AgentV1::AreWorthCutting(uint32_t first, uint32_t last) const {
-  const auto begin = isWorthCutting_.begin();
-  return std::find(begin + first, begin + last + 1, false) == begin + last + 1;
+  return AreAllSet(isWorthCutting_, first, last);
 }
 
-bool AgentV1::HaveSmallSteps(uint32_t first, uint32_t last) const {
-  const auto begin = hasSmallSteps_.begin();
-  return std::find(begin + first, begin + last + 1, false) == begin + last + 1;
+bool AgentV1::CanBeginAnywhere(uint32_t first, uint32_t last) const {
+  return AreAllSet(canBeginAnywhere_, first, last);
 }
 
 void BMPAgentV1::Run() {
+  // The whole network must be one supernode that can be cut along the batch.
   if (graph.inputs.size() != 1 || graph.outputs.size() != 1) {
     return LogWarning("BMP only supports single-input and single-output graph.");
   }
@@ -137,7 +149,8 @@ void BMPAgentV1::Run() {
   if (input.empty() || input[0] <= 1) {
     return LogWarning("BMP aborted: Input shape in batch dimension should be greater than 1.");
   }
-  auto node = nodes.MakeSuperNode(0, 1, all.size() - 2);
+
+  auto node = nodes.MakeSuperNode(/*head=*/0, /*first=*/1, /*last=*/all.size() - 2);
   const auto split = [](const Layer& layer, Axis axis) {
     const uint32_t extent = layer.GetOutput()->shape[axis];
     return CutToSize(extent, axis == Dimensions::N ? 1 : extent);
@@ -147,7 +160,7 @@ void BMPAgentV1::Run() {
   }
 }
 
-size_t NDFAgentV1::FindGroupEnd(llvm::ArrayRef<TLayer> layers, size_t first) const {
+size_t NDFAgentV1::FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) const {
   const Layer* layer = nodes.nodes[layers[first].first].layer;
   if (layers[first].IsComposite() || !layer) return first;
   const uint32_t length = model->GetFusionLength(*layer);
@@ -155,21 +168,25 @@ size_t NDFAgentV1::FindGroupEnd(llvm::ArrayRef<TLayer> layers, size_t first) con
 }
 
 void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
-  // Every layer more brings a little where tiles don't overlap, and looking for it takes longer.
-  constexpr size_t kLongest = 100;
+  // Where tiles don't overlap, each further layer adds a little to the gain. A limit keeps the
+  // search from taking too long.
+  constexpr size_t kMaxLayers = 100;
   for (size_t i = 0; i < layers.size();) {
-    const size_t group = FindGroupEnd(layers, i);
-    size_t end = !layers[i].IsComposite() && group + 1 < layers.size()
-                     ? FindGroupEnd(layers, group + 1)
-                     : group;
+    // Begin with the layers of two commands.
+    const size_t commandEnd = FindCommandEnd(layers, i);
+    size_t end = !layers[i].IsComposite() && commandEnd + 1 < layers.size()
+                     ? FindCommandEnd(layers, commandEnd + 1)
+                     : commandEnd;
     auto best = EvaluateRun(layers[i], layers[end]);
     if (!best || best->gain <= 0) {
       PlanLayers(layers[i].children);
-      i = group + 1;
+      i = commandEnd + 1;
       continue;
     }
-    while (end + 1 < layers.size() && end - i < kLongest) {
-      const size_t next = FindGroupEnd(layers, end + 1);
+
+    // Add the layers of further commands.
+    while (end + 1 < layers.size() && end - i < kMaxLayers) {
+      const size_t next = FindCommandEnd(layers, end + 1);
       auto longer = EvaluateRun(layers[i], layers[next]);
       if (!longer || longer->gain <= best->gain) break;
       best = std::move(longer);
@@ -184,28 +201,31 @@ std::optional<AgentV1::Candidate> NDFAgentV1::EvaluateRun(const TLayer& first, c
   const TNode& end = nodes.nodes[last.first];
   if (last.IsComposite() || !end.layer || end.dominator == TNode::kNone ||
       !HasSingleInput(*end.layer) || !AreWorthCutting(first.first, last.last) ||
-      (first.first != last.first && !HaveSmallSteps(first.first, last.first - 1))) {
+      (first.first != last.first && !CanBeginAnywhere(first.first, last.first - 1))) {
     return std::nullopt;
   }
-  return Evaluate(nodes.nodes[first.first].dominator, first.first, last.last);
+  return EvaluateTiles(/*head=*/nodes.nodes[first.first].dominator, first.first, last.last);
 }
 
 void LSAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
-  constexpr size_t kLongest = 15;
+  constexpr size_t kMaxLayers = 15;
   for (size_t i = 0; i < layers.size();) {
     if (layers[i].IsComposite()) {
       if (i != 0) PlanBranches(layers[i - 1].last, layers[i]);
       ++i;
       continue;
     }
+
+    // Layer `i` only provides the input of the chain behind it.
     size_t last = i;
-    while (last + 1 < layers.size() && last - i < kLongest &&
+    while (last + 1 < layers.size() && last - i < kMaxLayers &&
            IsNextInChain(layers[last + 1], layers[last])) {
       ++last;
-      if (!HaveSmallSteps(layers[last].first, layers[last].last)) break;
+      if (!CanBeginAnywhere(layers[last].first, layers[last].last)) break;
     }
     if (last - i > 1) {
-      auto candidate = Evaluate(layers[i].first, layers[i + 1].first, layers[last].last);
+      auto candidate =
+          EvaluateTiles(/*head=*/layers[i].first, layers[i + 1].first, layers[last].last);
       if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
     }
     i = last + 1;
@@ -223,11 +243,11 @@ void LSAgentV1::PlanBranches(uint32_t head, const TLayer& branches) {
   for (const TLayer& layer : layers) {
     const bool isEnd = &layer == &layers.back();
     if (layer.IsComposite() || !AreWorthCutting(layer.first, layer.last) ||
-        (!isEnd && !HaveSmallSteps(layer.first, layer.last))) {
+        (!isEnd && !CanBeginAnywhere(layer.first, layer.last))) {
       return PlanLayers(layers.drop_back());
     }
   }
-  auto candidate = Evaluate(head, branches.first, branches.last);
+  auto candidate = EvaluateTiles(head, branches.first, branches.last);
   if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
 }
 
@@ -239,23 +259,25 @@ void SMPAgentV1::Run() {
     if (layer && layer->GetNumOutputs() != 0 && nodes.nodes[i].dominator != TNode::kNone) {
       const uint32_t length = std::max(model->GetFusionLength(*layer), 1u);
       if (i + length <= nodes.nodes.size()) last = i + length - 1;
-      PlanGroup(i, last);
+      PlanCommand(i, last);
     }
     i = last + 1;
   }
 }
 
-// Along C, or else along H.
-void SMPAgentV1::PlanGroup(uint32_t first, uint32_t last) {
-  constexpr uint32_t kGranule = 16;
+// Makes a tile for each core, along the channels. If there are too few of them, or a layer can't be
+// cut along them, makes the tiles along the rows.
+void SMPAgentV1::PlanCommand(uint32_t first, uint32_t last) {
+  constexpr uint32_t kChannelGranule = 16;
   auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
   if (!node) return;
   const Dimensions& dims = node->members.back().layer->GetOutput()->shape;
   const uint32_t cores = GetNumCores();
   for (const Axis axis : {Dimensions::C, Dimensions::H}) {
     if (!CanSplit(*node, axis)) continue;
-    const uint32_t granule =
-        axis == Dimensions::C ? kGranule : Tiler::GetTileStep(*nodes.nodes[first].layer, axis);
+    const uint32_t granule = axis == Dimensions::C
+                                 ? kChannelGranule
+                                 : Tiler::GetTileStep(*nodes.nodes[first].layer, axis);
     const Ranges tiles =
         graphite::MakeRanges(graphite::SplitWithGranule(dims[axis], granule, cores));
     if (tiles.size() == 1) continue;

@@ -3,37 +3,45 @@
 #include "compiler/graphite/Agent.h"
 #include "proprietary/backends/zuna/v1/graphite/NodeGraph.h"
 
-// Who makes plans for ZUNA 1.5 to 2.0. They have the names of those for ZUNA 3.0, but look for runs
-// that everything enters at one end and leaves at the other.
+// The agents that plan for ZUNA 1.5 to 2.0 which layers to compute together, in which tiles. They
+// have the names of the agents for ZUNA 3.0 in compiler/graphite/Agents.h, and similar aims.
+//
+// A plan is made for a supernode: a run of layers that reads the result of a single layer before
+// it, and of which only the last result is used behind it.
 
 namespace quiren::zuna::V1_X {
 
+// What the agents have in common.
 class AgentV1 : public graphite::Agent {
  public:
-  // Null for a name that no agent has.
+  // Returns nullptr if there is no agent of this name.
   static std::unique_ptr<Agent> Create(std::string_view name, const Surroundings& surroundings);
 
   explicit AgentV1(const Surroundings& surroundings);
 
  protected:
-  // A supernode, and the size of its tiles when it gets cheaper in some.
+  // A supernode with the best tiles for it.
   struct Candidate {
     graphite::SuperNode node;
-    graphite::Grid tile;
-    float gain;  // of the time that it takes in one piece
+    graphite::Grid tile;  // its extents; those of the whole result if no tiles are better
+    float gain;           // the part of the time that the tiles save, or 0
   };
-  std::optional<Candidate> Evaluate(uint32_t head, uint32_t first, uint32_t last);
+  // Finds the best tiles for a supernode, which NodeGraph::MakeSuperNode makes of the arguments.
+  // Returns std::nullopt if they don't make up one.
+  std::optional<Candidate> EvaluateTiles(uint32_t head, uint32_t first, uint32_t last);
+  // Adds the candidate to the plans. Returns false if that is impossible.
   bool Plan(Candidate candidate);
 
-  // Whether it pays to look at these layers: they can be cut along H and W, and are large enough.
+  // Returns whether all nodes from `first` to `last` can be cut along H and W, and have results
+  // large enough to gain from that.
   bool AreWorthCutting(uint32_t first, uint32_t last) const;
-  // Whether tiles can begin anywhere in these results.
-  bool HaveSmallSteps(uint32_t first, uint32_t last) const;
+  // Returns whether tiles can begin at any row and column in the results of these nodes.
+  bool CanBeginAnywhere(uint32_t first, uint32_t last) const;
 
   const NodeGraph nodes;
 
  private:
-  std::vector<bool> isWorthCutting_, hasSmallSteps_;  // by node
+  std::vector<bool> isWorthCutting_, canBeginAnywhere_;  // for each node
 };
 
 // Plans nothing.
@@ -42,31 +50,33 @@ struct ConfigAgentV1 : AgentV1 {
   void Run() override {}
 };
 
-// Each picture of a batch by itself.
+// Makes a tile of each element of the batch, so that it goes through the whole network alone.
 struct BMPAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override;
 };
 
-// Lets a run grow as long as it gets better with each layer.
+// Adds layers to a run as long as each of them increases the gain.
 struct NDFAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override { PlanLayers(nodes.topLevel); }
 
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
-  // The last one of the group that begins here.
-  size_t FindGroupEnd(llvm::ArrayRef<TLayer> layers, size_t first) const;
+  // Returns the index of the last layer that runs in one command with layer `first`.
+  size_t FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) const;
   std::optional<Candidate> EvaluateRun(const TLayer& first, const TLayer& last);
 };
 
-// Takes long chains, and cuts what gets cheaper.
+// Takes chains of layers that are as long as possible, and cuts those that gain from it.
 struct LSAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override { PlanLayers(nodes.topLevel); }
 
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
+  // Cuts all branches behind the node `head` together, if that saves time. If they can't be cut
+  // together, plans the layers in them.
   void PlanBranches(uint32_t head, const TLayer& branches);
   bool IsNextInChain(const TLayer& layer, const TLayer& previous) const;
 };
@@ -77,7 +87,8 @@ struct SMPAgentV1 : AgentV1 {
   void Run() override;
 
  private:
-  void PlanGroup(uint32_t first, uint32_t last);
+  // Cuts the nodes from `first` to `last`, which run in one command.
+  void PlanCommand(uint32_t first, uint32_t last);
   bool CanSplit(const graphite::SuperNode& node, graphite::Axis axis) const;
 };
 

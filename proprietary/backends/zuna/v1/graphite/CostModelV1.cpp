@@ -10,12 +10,14 @@ using qir::Dimensions;
 
 namespace {
 
-// In the layout of the engine. It is read again for every tile.
+// Returns the size of the filter in the layout of the convolution engine.
 uint64_t GetFilterBytes(const TileCosts& costs) {
   if (!costs.layer.Is<qir::Conv2DLayer, qir::DepthwiseConv2DLayer>()) return 0;
   const qir::Shape& filter = costs.layer.GetInput(1)->shape;
   const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
   const uint32_t channels = filter[Dimensions::C];
+  // The engine reads 32 bytes of channels for each tap of a depthwise filter. Of other filters it
+  // reads 4 bytes of channels for each tap, for 16 results at once.
   if (costs.layer.Is<qir::DepthwiseConv2DLayer>()) {
     return AlignTo(taps * 32 * DivideCeil(channels, 32 / costs.elementSize), 256);
   }
@@ -23,7 +25,7 @@ uint64_t GetFilterBytes(const TileCosts& costs) {
          DivideCeil(filter[Dimensions::N], 16);
 }
 
-// Bytes for each channel of what channel-wise layers add and multiply with.
+// Returns the size of the constant that a channel-wise layer has for each channel.
 uint32_t GetFactorSize(const TileCosts& costs) {
   const bool isHalf = costs.dataClass == DataClass::kHalf;
   if (costs.layer.Is<qir::ChannelWiseAddLayer>()) return isHalf ? 2 : 4;
@@ -33,7 +35,8 @@ uint32_t GetFactorSize(const TileCosts& costs) {
   return isHalf || costs.dataClass == DataClass::k16Bit ? 2 : 1;
 }
 
-// What each tile brings along besides data: the command, tables, factors and filters.
+// Returns the bytes that all tiles together need besides data. Each tile has a command, with tables
+// and constants, and reads the filter again.
 uint64_t GetParameterBytes(const TileCosts& costs) {
   constexpr uint32_t kCommand = 448, kLookupTable = 1024;
   const qir::Layer& layer = costs.layer;
@@ -44,17 +47,18 @@ uint64_t GetParameterBytes(const TileCosts& costs) {
   }
   if (layer.Is<qir::ChannelWiseBase>()) bytes += uint64_t{GetFactorSize(costs)} * costs.channels;
   if (layer.Is<qir::ConvolutionBase>() && costs.dataClass == DataClass::kAsymmetric8Bit) {
-    bytes += 4 * costs.channels;
+    constexpr uint32_t kBiasBytes = 4;
+    bytes += kBiasBytes * costs.channels;
   }
   return bytes * costs.tiles;
 }
 
-// Multiplications in a microsecond.
-uint32_t GetRate(DataClass dataClass) {
-  constexpr uint32_t kBytes = 901'120;
-  return dataClass == DataClass::kHalf    ? kBytes / 4
-         : dataClass == DataClass::k16Bit ? kBytes / 2
-                                          : kBytes;
+// Returns how many multiplications the accelerator does in a microsecond.
+uint32_t GetMultiplicationRate(DataClass dataClass) {
+  constexpr uint32_t k8BitRate = 901'120;
+  return dataClass == DataClass::kHalf    ? k8BitRate / 4
+         : dataClass == DataClass::k16Bit ? k8BitRate / 2
+                                          : k8BitRate;
 }
 
 }  // namespace
@@ -66,22 +70,27 @@ CostModel::CostModel(compiler::TargetId::Kind target, const CompilerOptions& opt
 bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
   const TileCosts costs(tiled);
   const qir::Layer& layer = tiled.layer;
+  // A resize can only align corners if each tile has at least two rows and two columns.
   const auto* resize = layer.As<qir::ResizeLayer>();
   if (resize && resize->alignCorners &&
       std::min(tiled.result[1].smallest, tiled.result[2].smallest) < 2) {
     return false;
   }
+
   work.parameterBytes = GetParameterBytes(costs);
-  work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, true);
-  work.largestTile = costs.GetLargestTile(true);
+  work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, /*inUnits=*/true);
+  work.largestTile = costs.GetLargestTile(/*inUnits=*/true);
   uint64_t bytes = work.parameterBytes + work.resultBytes;
   for (uint32_t i = 0; i < tiled.operands.size(); ++i) {
-    work.operands[i].bytes = costs.GetBytes(tiled.operands[i], layer.GetInput(i)->shape, true);
+    work.operands[i].bytes =
+        costs.GetBytes(tiled.operands[i], layer.GetInput(i)->shape, /*inUnits=*/true);
     bytes += work.operands[i].bytes;
   }
+
   if (layer.Is<qir::ConvolutionBase>()) {
-    work.computing = ShareTime(costs.CountMultiplications() * 1000 / GetRate(costs.dataClass),
-                               costs.tiles, options_.zunaCores);
+    const uint64_t nanoseconds =
+        costs.CountMultiplications() * 1000 / GetMultiplicationRate(costs.dataClass);
+    work.computing = ShareTime(nanoseconds, costs.tiles, options_.zunaCores);
   }
   work.alone = std::max(GetTransferTime(bytes, options_.zunaBandwidth), work.computing);
   return true;
@@ -93,6 +102,8 @@ uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
     for (const LayerWork& work : layers) total += work.alone;
     return total;
   }
+
+  // Results that stay on the chip move faster.
   memory_.Reset(layers.size());
   for (size_t i = 0; i < layers.size(); ++i) {
     const LayerWork& work = layers[i];
@@ -110,8 +121,9 @@ uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
 }
 
 uint32_t CostModel::GetFusionLength(const qir::Layer& first) const {
+  // Find the longest pattern with which the layers begin.
   const FusionPattern stages = GetStages(first);
-  for (size_t length = 4; length > 1; --length) {
+  for (size_t length = std::tuple_size_v<FusionPattern>; length > 1; --length) {
     for (const FusionPattern& pattern : GetFusionPatterns(target_)) {
       if (GetLength(pattern) == length &&
           std::equal(stages.begin(), stages.begin() + length, pattern.begin())) {

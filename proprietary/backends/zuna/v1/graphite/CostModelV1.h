@@ -4,11 +4,12 @@
 
 namespace quiren::zuna::V1_X {
 
-// What plans cost on ZUNA 1.5, 1.7 and 2.0. Layer by layer, data moves while others are computed,
-// and the longer of both counts.
+// Estimates how long planned layers take on ZUNA 1.5, 1.7 and 2.0. Data moves while a layer is
+// computed, so the time of a layer is the longer of the two.
 class CostModel : public graphite::CostModel {
  public:
-  // The bandwidth of L1 and L2, in MB/s, is not the same for everybody who makes plans.
+  // `chipBandwidth` is that of L1 and L2, the memory on the chip, in MB/s. It is a parameter since
+  // GNOPass assumes another one than the rest of the compiler.
   CostModel(compiler::TargetId::Kind target, const CompilerOptions& options,
             uint32_t chipBandwidth);
 

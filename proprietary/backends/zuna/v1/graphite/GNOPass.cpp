@@ -10,21 +10,26 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-constexpr uint32_t kChipBandwidth = 20'480;  // MB/s, as these plans reckon
+constexpr uint32_t kChipBandwidth = 20'480;  // MB/s, that of memory on the chip
 
-// The accelerator pads pictures at most one row or column more behind them than before.
-bool HasSoundPadding(const qir::Layer& layer) {
+// Returns whether the accelerator can pad like this. The padding of a transposed convolution may
+// have at most one row or column more at the end than at the start.
+bool IsPaddingSupported(const qir::Layer& layer) {
   if (!layer.Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>()) return true;
   const NNPadding& padding = layer.As<qir::Conv2DBase>()->padding;
   return padding.top + 1 >= padding.bottom && padding.left + 1 >= padding.right;
 }
 
+// Creates the layer that copies the input of a tile. The accelerator can often do without the copy
+// if it is a LoadLayer: see LoadElimination.
 qir::Tensor* CutWithLoad(qir::GraphBuilder& builder, qir::Tensor* source,
                          const graphite::Box& part) {
   qir::Shape shape = source->shape;
   shape.SetDimensions({part[0].size, part[1].size, part[2].size, part[3].size});
   const NNTesseract offset{part[0].begin, part[1].begin, part[2].begin, part[3].begin};
-  return builder.Create<qir::LoadLayer>(shape, source, NNTesseract{offset}, NNMultiplier{}, false)
+  return builder
+      .Create<qir::LoadLayer>(shape, source, NNTesseract{offset}, NNMultiplier{},
+                              /*volatility=*/false)
       ->GetOutput();
 }
 
@@ -50,10 +55,10 @@ bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
   agent->Run();
   const qir::SupportQuery isSupported = [&](auto, const qir::Graph& layers) {
     return llvm::all_of(layers, [&](const qir::Layer& layer) {
-      return HasSoundPadding(layer) && TilingApiQuery(target_, options_, layer);
+      return IsPaddingSupported(layer) && TilingApiQuery(target_, options_, layer);
     });
   };
-  int64_t branch = 0;
+  int64_t branch = 0;  // the number of the first tile
   graphite::Graphian(graph, tiler, isSupported, branch, CutWithLoad).Run(agent->plans);
   return true;
 }

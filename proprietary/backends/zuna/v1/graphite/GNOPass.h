@@ -5,12 +5,14 @@
 
 namespace quiren::zuna::V1_X {
 
-// Cuts the graph that ZUNA 1.5, 1.7 or 2.0 gets into tiles.
+// Cuts the layers of a graph into tiles. The graph is the part of a network that the compiler gives
+// to ZUNA 1.5, 1.7 or 2.0.
 class GNOPass : public compiler::graphite::GNOPass {
  public:
   GNOPass(compiler::TargetId::Kind target, const CompilerOptions& options);
 
  protected:
+  // Returns nullptr if there is no agent of this name.
   virtual std::unique_ptr<compiler::graphite::Agent> MakeAgent(
       const std::string& name, const compiler::graphite::Agent::Surroundings& surroundings) const;
 

@@ -6,18 +6,20 @@ namespace {
 
 constexpr uint32_t kNone = TNode::kNone;
 
-// The nearest node that both have above them, where a node is above itself.
-uint32_t FindCommon(const std::vector<TNode>& nodes, uint32_t a, uint32_t b, uint32_t TNode::*above,
-                    uint32_t TNode::*depth) {
+// Returns the nearest node that dominates both `a` and `b`, or is one of them; kNone if there is
+// none. `dominator` and `depth` are the members of TNode to use: those for dominators or
+// post-dominators.
+uint32_t FindCommonDominator(const std::vector<TNode>& nodes, uint32_t a, uint32_t b,
+                             uint32_t TNode::*dominator, uint32_t TNode::*depth) {
   while (a != b && a != kNone && b != kNone) {
     uint32_t& deeper = nodes[a].*depth >= nodes[b].*depth ? a : b;
-    deeper = nodes[deeper].*above;
+    deeper = nodes[deeper].*dominator;
   }
   return a == b ? a : kNone;
 }
 
-// Of sorted neighbours, the one that is this node alone.
-std::vector<TLayer>::iterator FindPlain(std::vector<TLayer>& layers, uint32_t node) {
+// Returns the element of `layers` that is only this node, or the end if the node is in a group.
+std::vector<TLayer>::iterator FindSingleNode(std::vector<TLayer>& layers, uint32_t node) {
   const auto found = llvm::partition_point(layers, [=](const TLayer& t) { return t.last < node; });
   return found != layers.end() && found->first == node && !found->IsComposite() ? found
                                                                                 : layers.end();
@@ -28,12 +30,12 @@ std::vector<TLayer>::iterator FindPlain(std::vector<TLayer>& layers, uint32_t no
 NodeGraph::NodeGraph(qir::Graph& graph) {
   AddNodes(graph);
   FindDominators();
-  FoldBranches();
+  GroupBranches();
 }
 
 void NodeGraph::AddNodes(qir::Graph& graph) {
   const auto add = [&](const void* key, const TNode& node) {
-    if (numbers_.try_emplace(key, nodes.size()).second) nodes.push_back(node);
+    if (indexes_.try_emplace(key, nodes.size()).second) nodes.push_back(node);
   };
   for (qir::Layer& layer : graph) {
     for (const qir::Tensor* input : layer.GetInputTensors()) {
@@ -46,39 +48,43 @@ void NodeGraph::AddNodes(qir::Graph& graph) {
 uint32_t NodeGraph::FindProducer(const qir::Tensor* tensor) const {
   if (!tensor) return kNone;
   const void* key = tensor->IsInput() ? static_cast<const void*>(tensor) : tensor->GetProducer();
-  const auto node = key ? numbers_.find(key) : numbers_.end();
-  return node == numbers_.end() ? kNone : node->second;
+  const auto node = key ? indexes_.find(key) : indexes_.end();
+  return node == indexes_.end() ? kNone : node->second;
 }
 
 void NodeGraph::FindDominators() {
+  // A node has the dominators that all of its producers have in common.
   for (TNode& node : nodes) {
     bool isFirst = true;
     if (!node.layer) continue;
     for (const qir::Tensor* input : node.layer->GetInputTensors()) {
       const uint32_t producer = FindProducer(input);
       if (producer == kNone) continue;
-      node.dominator = std::exchange(isFirst, false) ? producer
-                                                     : FindCommon(nodes, node.dominator, producer,
-                                                                  &TNode::dominator, &TNode::depth);
+      node.dominator = std::exchange(isFirst, false)
+                           ? producer
+                           : FindCommonDominator(nodes, node.dominator, producer, &TNode::dominator,
+                                                 &TNode::depth);
     }
     if (node.dominator != kNone) node.depth = nodes[node.dominator].depth + 1;
   }
+
+  // A node has the post-dominators that all users of its results have in common.
   for (TNode& node : llvm::reverse(nodes)) {
     bool isFirst = true;
-    const auto add = [&](const qir::Tensor& result) {
+    const auto addUsers = [&](const qir::Tensor& result) {
       for (const qir::InputLink& use : result.uses) {
-        const auto found = numbers_.find(use.user);
-        const uint32_t user = found == numbers_.end() ? kNone : found->second;
+        const auto found = indexes_.find(use.user);
+        const uint32_t user = found == indexes_.end() ? kNone : found->second;
         node.postDominator = std::exchange(isFirst, false)
                                  ? user
-                                 : FindCommon(nodes, node.postDominator, user,
-                                              &TNode::postDominator, &TNode::postDepth);
+                                 : FindCommonDominator(nodes, node.postDominator, user,
+                                                       &TNode::postDominator, &TNode::postDepth);
       }
     };
     if (!node.layer) {
-      add(*node.result);
+      addUsers(*node.result);
     } else {
-      for (const qir::OpResult& result : node.layer->GetOutputs()) add(result);
+      for (const qir::OpResult& result : node.layer->GetOutputs()) addUsers(result);
     }
     if (node.postDominator != kNone) node.postDepth = nodes[node.postDominator].postDepth + 1;
   }
@@ -89,12 +95,14 @@ uint32_t NodeGraph::CountComputedInputs(const qir::Layer& layer) const {
                         [&](const qir::Tensor* input) { return FindProducer(input) != kNone; });
 }
 
-// From the last fork to the first, so that branches inside of others come before them.
-void NodeGraph::FoldBranches() {
-  constexpr uint32_t kDeepest = 100;  // those who walk through branches of branches call themselves
-  uint32_t tooDeep = kNone;           // the last fork that stayed as it was; others may enclose it
+// Goes from the last fork to the first, so that branches are grouped before the ones around them.
+void NodeGraph::GroupBranches() {
+  // Agents walk through the groups recursively, which must not take too much of the stack.
+  constexpr uint32_t kMaxDepth = 100;
+  uint32_t tooDeep = kNone;  // the last fork whose branches weren't grouped because of this
   for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});
   for (uint32_t fork = nodes.size(); fork-- > 0;) {
+    // All branches must begin at the fork and meet at the same node.
     const TNode& node = nodes[fork];
     if (!node.result || node.result->HasSingleUse() || node.postDominator == kNone) continue;
     const TNode& joint = nodes[node.postDominator];
@@ -102,13 +110,16 @@ void NodeGraph::FoldBranches() {
         node.postDominator > tooDeep) {
       continue;
     }
-    const auto begin = FindPlain(topLevel, fork), end = FindPlain(topLevel, node.postDominator);
+    const auto begin = FindSingleNode(topLevel, fork);
+    const auto end = FindSingleNode(topLevel, node.postDominator);
     if (begin == topLevel.end() || end == topLevel.end() || end - begin < 2) continue;
+
+    // Replace the nodes between the two by one group.
     TLayer branches{begin[1].first, end[-1].last};
     for (const TLayer& layer : llvm::make_range(begin + 1, end)) {
       branches.depth = std::max(branches.depth, layer.depth + 1);
     }
-    if (branches.depth > kDeepest) {
+    if (branches.depth > kMaxDepth) {
       tooDeep = fork;
       continue;
     }
@@ -134,6 +145,8 @@ std::optional<graphite::SuperNode> NodeGraph::MakeSuperNode(uint32_t head, uint3
     }
     layers.push_back(layer);
   }
+
+  // Only the last layer may have a result that is used outside.
   graphite::SuperNode node(layers);
   const auto staysInside = [](const graphite::SuperNode::Member& member) {
     return !member.isOutput && !member.readers.empty();

@@ -6,8 +6,9 @@
 
 #include "compiler/graphite/SuperNode.h"
 
-// How a graph branches and comes together again: a run of layers can be cut as long as everything
-// goes in at one end and out at the other.
+// How a graph branches and comes together again. A run of layers can be cut into tiles if it reads
+// the result of a single layer before it, and only its last result is used behind it. Dominators
+// help to find such runs.
 
 namespace quiren::zuna {
 
@@ -15,23 +16,25 @@ namespace graphite = compiler::graphite;
 
 namespace V1_X {
 
-// A layer, or an input of the graph: that has no layer. What lies on every way to it, or from it,
-// dominates it.
+// A layer, or an input of the graph.
+//
+// A node is dominated by the nodes that lie on every path from the inputs to it, and post-dominated
+// by those on every path from it to the outputs.
 struct TNode {
   static constexpr uint32_t kNone = ~0u;
 
-  qir::Layer* layer = nullptr;
-  const qir::Tensor* result = nullptr;                // the first one; null when there is none
-  uint32_t dominator = kNone, postDominator = kNone;  // the nearest ones
-  uint32_t depth = 0, postDepth = 0;                  // how many there are
+  qir::Layer* layer = nullptr;          // nullptr for an input
+  const qir::Tensor* result = nullptr;  // the input, or the layer's first result if it has any
+  uint32_t dominator = kNone, postDominator = kNone;  // the index of the nearest one, or kNone
+  uint32_t depth = 0, postDepth = 0;                  // how many dominators the node has
 };
 
-// Neighbouring nodes: one, or all between a fork and where its branches meet. Branches can fork
-// again.
+// A single node, or all nodes between a fork and the node where its branches meet. Those can
+// contain further forks.
 struct TLayer {
-  uint32_t first, last;
-  std::vector<TLayer> children = {};  // of branches
-  uint32_t depth = 0;                 // how many branches are inside of one another
+  uint32_t first, last;               // indexes of nodes
+  std::vector<TLayer> children = {};  // the nodes of the branches; empty for a single node
+  uint32_t depth = 0;                 // how many levels of children there are
 
   bool IsComposite() const { return !children.empty(); }
 };
@@ -40,23 +43,27 @@ class NodeGraph {
  public:
   explicit NodeGraph(qir::Graph& graph);
 
-  // The layers from one node to another, which all read the result of `head` and nothing else from
-  // outside, and whose results only the last one hands on. Nothing when they aren't like that.
+  // Returns the layers from node `first` to node `last`. They must read nothing from outside but
+  // constants and the result of node `head`, and only the result of `last` may be used outside.
+  // Returns std::nullopt if that isn't so.
   std::optional<graphite::SuperNode> MakeSuperNode(uint32_t head, uint32_t first,
                                                    uint32_t last) const;
 
-  std::vector<TNode> nodes;      // in the order of the graph; inputs before their first reader
-  std::vector<TLayer> topLevel;  // all of them, with branches taken together
+  std::vector<TNode> nodes;      // in the order of the graph; an input precedes its first reader
+  std::vector<TLayer> topLevel;  // all nodes in the same order, with those of branches grouped
 
  private:
+  // These set `nodes`, their dominators, and `topLevel`.
   void AddNodes(qir::Graph& graph);
   void FindDominators();
-  void FoldBranches();
-  // The node whose result this is; kNone for constants.
+  void GroupBranches();
+
+  // Returns the index of the node that has the tensor as its result, or kNone for constants.
   uint32_t FindProducer(const qir::Tensor* tensor) const;
+  // Returns how many operands of the layer aren't constants.
   uint32_t CountComputedInputs(const qir::Layer& layer) const;
 
-  llvm::DenseMap<const void*, uint32_t> numbers_;  // of layers and of inputs
+  llvm::DenseMap<const void*, uint32_t> indexes_;  // the node of each layer and each input tensor
 };
 
 }  // namespace V1_X

@@ -8,10 +8,11 @@ using qir::Layer;
 
 namespace {
 
-// How many rows or columns of the larger picture one of the smaller one stands for.
+// The scale of a resize along an axis.
 struct Scale {
   Scale(const Layer& resize, graphite::Axis axis) {
     const uint32_t from = resize.GetInput(0)->shape[axis], to = resize.GetOutput()->shape[axis];
+    // With aligned corners, the distances from the first to the last position count.
     const uint32_t corner = resize.As<qir::ResizeLayer>()->alignCorners;
     const uint32_t large = std::max(from, to) - corner, small = std::min(from, to) - corner;
     grows = to > from;
@@ -19,14 +20,17 @@ struct Scale {
     isWhole = small != 0 && large % small == 0;
   }
 
-  bool grows, isWhole;
-  uint32_t factor;
+  bool grows;       // whether the result is larger than the input
+  bool isWhole;     // whether the larger extent is a multiple of the smaller one
+  uint32_t factor;  // the larger extent divided by the smaller one, rounded down
 };
 
+// Returns whether a transposed convolution can be cut along the axis.
 bool CanCutTransposed(const Layer& layer, graphite::Axis axis) {
   const std::optional<Window> window = graphite::GetWindow(layer, axis);
   if (!window) return true;
-  // What is left out behind the last pixel, as the accelerator counts it: from the window's end.
+  // How much of the full result is left out at its end. A TransposeConv2DVariant has the padding of
+  // its input instead, from which this follows.
   const uint32_t after =
       layer.Is<qir::TransposeConv2DVariant>() ? window->reach - 1 - window->after : window->after;
   return window->stride > 1 && window->reach >= window->stride && after < window->stride;
@@ -61,7 +65,9 @@ uint32_t Tiler::GetTileStep(const Layer& layer, Axis axis) {
   return window && window->isTransposed ? window->stride : 1;
 }
 
-// Whole multiples of what one pixel becomes, and the one behind that, which the last ones lean on.
+// Returns what a tile has to compute to get `result`. If a resize enlarges, each input pixel
+// becomes `factor` pixels, and a tile computes all of them. It also computes those of the next
+// input pixel, since the last pixels of `result` are interpolated with it.
 graphite::Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) const {
   const auto* resize = layer.As<qir::ResizeLayer>();
   if (!resize || axis == Dimensions::N || axis == Dimensions::C) {
@@ -69,13 +75,16 @@ graphite::Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) 
   }
   const Scale scale(layer, axis);
   if (!scale.grows || result.size == layer.GetOutput()->shape[axis]) return result;
-  const uint32_t pixels = layer.GetInput(0)->shape[axis], factor = scale.factor;
+
+  // The input pixels from `first` to before `end`.
+  const uint32_t inputExtent = layer.GetInput(0)->shape[axis], factor = scale.factor;
   const uint32_t first = result.begin / factor;
-  const uint32_t end = std::min((result.GetEnd() - 1) / factor + 2, pixels);
+  const uint32_t end = std::min((result.GetEnd() - 1) / factor + 2, inputExtent);
   const uint32_t size = (end - first) * factor;
   return {first * factor, resize->alignCorners ? size - factor + 1 : size};
 }
 
+// Returns the part of the input that a resize reads for a part of its result.
 graphite::Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const {
   const Scale scale(layer, axis);
   const uint32_t factor = scale.factor;

@@ -8,15 +8,18 @@ namespace graphite = compiler::graphite;
 
 namespace V1_X {
 
-// What ZUNA 1.5 to 2.0 can compute in tiles. They resize by the extents of what they are given, so
-// a tile must have the proportions of the whole.
+// Tells which layers ZUNA 1.5 to 2.0 can compute in tiles, and what a tile reads. These
+// accelerators calculate the scale of a resize from the extents of its input and its result. So
+// both must have the same ratio in a tile as in the whole layer.
 class Tiler : public graphite::Tiler {
  public:
   using Axis = graphite::Axis;
   using Range = graphite::Range;
   using graphite::Tiler::Tiler;
 
-  // Tiles of the layer's result begin at multiples of this when they don't read too much.
+  // Returns the distance between the positions in the layer's result where a tile should begin. At
+  // other positions, an enlarging resize or a transposed convolution would have to compute more
+  // than the tile needs.
   static uint32_t GetTileStep(const qir::Layer& layer, Axis axis);
 
   Range GetComputed(const qir::Layer& layer, Axis axis, Range result) const override;

@@ -14,7 +14,9 @@ namespace {
 using qir::Layer;
 using qir::Tensor;
 
-// ZUNA 1.5 to 2.1.
+// Each layer has a function that puts other layers in its place, or does nothing when the
+// accelerator has a command for it. Most rewrites are those of all generations, in
+// zuna/legalization/.
 class V1LegalizationVisitor : public LegalizationVisitor {
  public:
   using LegalizationVisitor::LegalizationVisitor;
@@ -40,7 +42,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     RewriteTransposeConv2DVariant(*this, layer);
   }
 
-  // Its slopes are a vector.
+  // Makes a vector of the slopes, with one for each channel, as commands read them.
   void VisitPReluLayer(const qir::PReluLayer& layer) override {
     const qir::Constant* slopes = AsConstant(layer.GetInput(1));
     if (!slopes || slopes->shape.GetRank() == 1) return;
@@ -59,20 +61,21 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   }
 
   void VisitSquareLayer(const qir::SquareLayer& layer) override {
-    if (target >= TargetId::ZUNA_2_0) return;
+    if (target >= TargetId::ZUNA_2_0) return;  // these have a command for it
     Tensor* x = layer.GetInput(0);
     Builder().Create<qir::ElementWiseMulLayer>(layer.GetOutput()->shape, {x, x});
   }
 
-  // A reshape can't narrow the blocks in which channels are kept, but a copy behind it can.
+  // ZUNA 1.5 and 1.7 store tensors of few channels in another layout. A reshape can't change the
+  // layout, but a copy behind it can.
   void VisitReshapeLayer(const qir::ReshapeLayer& layer) override {
     const Tensor *input = layer.GetInput(0), *output = layer.GetOutput();
-    if (target > TargetId::ZUNA_1_7 || input->shape.Back() <= kNarrowBlock ||
-        output->shape.Back() > kNarrowBlock || IsOnlyGraphOutput(*output) ||
+    if (target > TargetId::ZUNA_1_7 || input->shape.Back() <= kFewChannels ||
+        output->shape.Back() > kFewChannels || IsOnlyGraphOutput(*output) ||
         llvm::all_of(root.GetOutputs(), qir::IsOnlyGraphOutput)) {
       return;
     }
-    if (!output->uses.empty()) {
+    if (!output->uses.empty()) {  // the copy may be there already
       const auto* load = output->uses.begin()->user->As<qir::LoadLayer>();
       if (load && load->volatility) return;
     }
@@ -80,7 +83,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     Copy(builder, Add<qir::ReshapeLayer>(builder, output->shape, layer.GetInput(0)));
   }
 
-  // This generation resizes only what a command has written.
+  // ZUNA 1.5 can only resize what a command has written, so inputs and constants are copied first.
   void VisitResizeLayer(const qir::ResizeLayer& layer) override {
     if (AveragesBeyondInput(layer)) return VisitResizeBase(layer);
     Tensor* input = layer.GetInput(0);
@@ -93,15 +96,16 @@ class V1LegalizationVisitor : public LegalizationVisitor {
  private:
   using TargetId = compiler::TargetId;
 
-  // Up to so many channels are kept in blocks of their own.
-  static constexpr uint32_t kNarrowBlock = 4;
+  // Up to this number of channels, tensors have a layout of their own.
+  static constexpr uint32_t kFewChannels = 4;
 
-  // One that later passes keep.
+  // Adds a copy that later passes don't remove.
   static Tensor* Copy(qir::GraphBuilder& builder, Tensor* tensor) {
-    return Add<qir::LoadLayer>(builder, tensor->shape, tensor, NNTesseract{}, NNMultiplier{}, true);
+    return Add<qir::LoadLayer>(builder, tensor->shape, tensor, NNTesseract{}, NNMultiplier{},
+                               /*volatility=*/true);
   }
 
-  // A single constant becomes one for each channel.
+  // Repeats a constant second operand of one element for each channel.
   template <typename T>
   void ExpandOperand(const T& layer) {
     const qir::Constant* operand = AsConstant(layer.GetInput(1));
@@ -113,7 +117,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   }
 };
 
-// There is a command for it, or it needs none.
+// Returns whether the accelerator has a command for the layer, or needs none.
 bool IsLegal(const Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   if (const auto* composite = layer.As<CompositeLayer>()) {

@@ -12,8 +12,9 @@ struct CompilerOptions;
 
 namespace quiren::zuna::V1_X {
 
-// What the layer becomes on ZUNA 1.5 to 2.1: no layers when it runs as it is, nothing when it can't
-// run. New layers, tensors and constants belong to `context`; the layer itself isn't touched.
+// Returns the layers that compute `layer` on ZUNA 1.5 to 2.1, where the accelerator has no command
+// for it. The list is empty when it has one. Returns std::nullopt when the layer can't run. New
+// layers, tensors and constants belong to `context`. The layer itself stays as it is.
 std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
                                        compiler::TargetId::Kind target,
                                        const CompilerOptions& options,

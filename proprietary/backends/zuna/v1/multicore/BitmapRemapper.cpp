@@ -11,7 +11,7 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-constexpr uint32_t kSlotSize = 512;
+constexpr uint32_t kSlotSize = 512;  // bytes of L1 that are taken or free as a whole
 
 class BitmapRemapper {
  public:
@@ -21,7 +21,7 @@ class BitmapRemapper {
         map_(map),
         uses_(FindUses(stream, partition, map.mObjectMap.size())),
         l1Buffer_(FindLargestL1Buffer(map)),
-        newBuffers_(map.mBufferMap.size()),
+        firstNewBuffer_(map.mBufferMap.size()),
         isPlaced_(map.mObjectMap.size()) {
     FindReleases();
     for (const size_t buffer : FindTemporaryBuffers(map)) unused_.push_back({buffer, {0, 0}});
@@ -32,36 +32,39 @@ class BitmapRemapper {
   }
 
  private:
-  // From which place on each core an object is certainly out of use; ObjectUse::kNever when a core
-  // isn't told.
+  // For each core the first place at which a tensor is certainly no longer in use, so that the core
+  // can write other data there. ObjectUse::kNever when no signal tells the core.
   using Release = std::array<uint32_t, 2>;
   struct Buffer {
     uint64_t index;
-    Release release;  // of what it held last
+    Release release;  // of the last tensor that lay in the buffer
   };
 
-  // The other core has finished when it sends the first signal behind its last use.
+  // A core knows that the other one no longer uses a tensor when it gets the first signal that the
+  // other core sends after its last use.
   void FindReleases() {
     releases_.resize(uses_.size());
     for (uint32_t core = 0; core < 2; ++core) {
       const Core& other = partition_[1 - core];
-      std::vector<uint32_t> told(other.size() + 1, ObjectUse::kNever);  // by place on the other one
+      // For each place of the other core, where this core gets the next signal from there.
+      std::vector<uint32_t> signalled(other.size() + 1, ObjectUse::kNever);
       int wait = partition_[core].waits.find_last();
       for (uint32_t place = other.size(); place-- > 0;) {
-        told[place] = told[place + 1];
+        signalled[place] = signalled[place + 1];
         if (!other.signals.test(place)) continue;
-        told[place] = wait;
+        signalled[place] = wait;
         wait = partition_[core].waits.find_prev(wait);
       }
       for (size_t object = 0; object < uses_.size(); ++object) {
         const uint32_t otherEnd = uses_[object][1 - core].end;
         releases_[object][core] =
-            std::max(uses_[object][core].end, otherEnd == 0 ? 0 : told[otherEnd - 1]);
+            std::max(uses_[object][core].end, otherEnd == 0 ? 0 : signalled[otherEnd - 1]);
       }
     }
   }
 
-  // What this core writes first, or alone. Half of L1 is its own.
+  // Gives a new place to each tensor that the core writes, unless the other core has placed it.
+  // Each core has one half of L1 for tensors that only it writes. All others get buffers.
   void PlaceWritten(uint32_t core) {
     const uint64_t l1Size = l1Buffer_ ? map_.mBufferMap[*l1Buffer_].targetSize : 0;
     SlotBitmap slots(static_cast<uint32_t>(std::min<uint64_t>(l1Size, ~0u) / 2 / kSlotSize));
@@ -73,7 +76,7 @@ class BitmapRemapper {
 
     std::vector<Buffer> freed;
     const uint32_t size = partition_[core].size();
-    std::vector<std::vector<uint32_t>> released(size);  // tensors by place
+    std::vector<std::vector<uint32_t>> released(size);  // the tensors that become unused, by place
     for (uint32_t place = 0; place < size; ++place) {
       for (const uint32_t tensor : released[place]) {
         const dla::MemoryObject& object = map_.mObjectMap[tensor];
@@ -83,6 +86,7 @@ class BitmapRemapper {
           freed.push_back({object.bufferIdx, releases_[tensor]});
         }
       }
+
       for (const uint32_t tensor : stream_.accesses[partition_[core].commands[place]].writes) {
         if (!IsTemporary(map_, tensor) || isPlaced_[tensor]) continue;
         isPlaced_[tensor] = true;
@@ -103,18 +107,21 @@ class BitmapRemapper {
     }
   }
 
-  // The result's own buffers go first; they can't grow.
+  // Returns a buffer for the tensor, if possible one that the memory map had before. Those have
+  // their memory already and can't grow, while new buffers can.
   size_t TakeBuffer(uint32_t tensor, std::vector<Buffer>& freed) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
-    std::optional<size_t> buffer = TakeBestFit(freed, tensor, false);
-    if (!buffer) buffer = TakeBestFit(unused_, tensor, false);
-    if (!buffer) buffer = TakeBestFit(freed, tensor, true);
+    std::optional<size_t> buffer = TakeBestFit(freed, tensor, /*isNew=*/false);
+    if (!buffer) buffer = TakeBestFit(unused_, tensor, /*isNew=*/false);
+    if (!buffer) buffer = TakeBestFit(freed, tensor, /*isNew=*/true);
     if (!buffer) buffer = AddTemporaryBuffer(map_, size);
     uint64_t& bufferSize = map_.mBufferMap[*buffer].targetSize;
     bufferSize = std::max(bufferSize, size);
     return *buffer;
   }
 
+  // Takes the buffer of the most similar size out of the list. `isNew` says whether to look at new
+  // buffers only, or at the others only.
   std::optional<size_t> TakeBestFit(std::vector<Buffer>& buffers, uint32_t tensor, bool isNew) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     const auto getDistance = [&](const Buffer& buffer) {
@@ -122,11 +129,12 @@ class BitmapRemapper {
     };
     auto best = buffers.end();
     for (auto buffer = buffers.begin(); buffer != buffers.end(); ++buffer) {
-      if (isNew != (buffer->index >= newBuffers_)) continue;
+      if (isNew != (buffer->index >= firstNewBuffer_)) continue;
       if (!isNew && map_.mBufferMap[buffer->index].targetSize < size) continue;
-      // The other core may write the tensor, too.
-      const auto& [first, second] = uses_[tensor];
-      if (buffer->release[0] > first.firstWrite || buffer->release[1] > second.firstWrite) continue;
+      // Both cores may write the tensor. The buffer must be free for each of them.
+      const auto& [firstCoreUse, secondCoreUse] = uses_[tensor];
+      if (buffer->release[0] > firstCoreUse.firstWrite) continue;
+      if (buffer->release[1] > secondCoreUse.firstWrite) continue;
       if (best == buffers.end() || getDistance(*buffer) < getDistance(*best)) best = buffer;
     }
     if (best == buffers.end()) return std::nullopt;
@@ -140,10 +148,10 @@ class BitmapRemapper {
   dla::MemoryMap& map_;
   const std::vector<std::array<ObjectUse, 2>> uses_;
   const std::optional<size_t> l1Buffer_;
-  const size_t newBuffers_;  // the first of them
-  std::vector<bool> isPlaced_;
+  const size_t firstNewBuffer_;
+  std::vector<bool> isPlaced_;     // by object
   std::vector<Release> releases_;  // by object
-  std::vector<Buffer> unused_;     // of the result's own
+  std::vector<Buffer> unused_;     // buffers of the original map that nothing lies in yet
 };
 
 }  // namespace

@@ -10,9 +10,11 @@ namespace {
 using zuna1::CommandRecord;
 using zuna1::Field;
 
+// The fields that hold the address of a tensor that the command reads.
 constexpr Field kReadFields[] = {Field::inputAddress, Field::filterAddress,
                                  Field::convolvedSecondAddress, Field::factorsAddress};
 
+// Returns whether each group has one or two commands, also the last one.
 bool HasWholeGroups(const CommandStream& stream) {
   for (uint32_t i = 0; i < stream.size(); i += stream.GroupSize(i)) {
     if (stream.GroupSize(i) == 1) continue;
@@ -45,16 +47,17 @@ std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
   for (const dla::Binding& binding : bindings.mBindings) {
     const dla::MemoryObject* object = map.FindObject(binding.mObjId);
     if (binding.End() > code.size() || !object) return std::nullopt;
-    const auto position = static_cast<uint32_t>(object - map.mObjectMap.data());
+    const auto tensor = static_cast<uint32_t>(object - map.mObjectMap.data());
     uint32_t command = binding.mOffset / sizeof(CommandRecord);
-    const uint32_t field = binding.mOffset % sizeof(CommandRecord);
-    // The command behind it may go to the other core.
+    const uint32_t offset = binding.mOffset % sizeof(CommandRecord);
+    // An address must not reach into the next command, which may go to the other core.
     if ((binding.End() - 1) / sizeof(CommandRecord) != command) return std::nullopt;
+
     if (!stream.StartsGroup(command)) --command;
     Accesses& accesses = stream.accesses[command];
-    if (field == ByteOffset(Field::outputAddress)) AddOnce(accesses.writes, position);
-    const auto isField = [field](Field known) { return field == ByteOffset(known); };
-    if (llvm::any_of(kReadFields, isField)) AddOnce(accesses.reads, position);
+    if (offset == ByteOffset(Field::outputAddress)) AddOnce(accesses.writes, tensor);
+    const auto isBound = [offset](Field field) { return offset == ByteOffset(field); };
+    if (llvm::any_of(kReadFields, isBound)) AddOnce(accesses.reads, tensor);
   }
   return stream;
 }

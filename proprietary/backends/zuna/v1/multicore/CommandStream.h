@@ -12,13 +12,15 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// Objects by their position in the memory map, each once.
+// The tensors that a group reads and writes, each once. A tensor is given by its position in the
+// memory map's list of objects.
 struct Accesses {
   llvm::SmallVector<uint32_t, 4> reads;
   llvm::SmallVector<uint32_t, 1> writes;
 };
 
-// Code for one core. A command works alone, or together with the one behind it, as a group.
+// Code for one core, as a list of commands. A command runs alone, or together with the next one.
+// Either is called a group.
 struct CommandStream {
   uint32_t size() const { return static_cast<uint32_t>(commands.size()); }
   bool StartsGroup(uint32_t i) const {
@@ -29,10 +31,12 @@ struct CommandStream {
   }
 
   std::vector<zuna1::CommandRecord> commands;
-  std::vector<Accesses> accesses;  // of a whole group, under its first command
+  std::vector<Accesses> accesses;  // by command; the first one of a group has those of the group
 };
 
-// Nothing for code that isn't whole groups, or takes an address that isn't there.
+// Reads the commands from `code`, and finds out what they access from the addresses that `bindings`
+// put into them. Returns std::nullopt for code that isn't whole groups, and for bindings whose
+// object doesn't exist, or whose address doesn't lie in a single command.
 std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
                                                const dla::BindingList& bindings,
                                                const dla::MemoryMap& map);

@@ -10,33 +10,35 @@ namespace {
 using zuna1::CommandRecord;
 using zuna1::Field;
 
-// Whether one of two neighbours writes memory that the other one uses.
+// Returns whether one of two groups writes memory that the other one reads or writes.
 bool DependOnEachOther(const Accesses& a, const Accesses& b, const dla::MemoryMap& map) {
-  const auto meet = [&map](const auto& writes, const auto& others) {
-    return llvm::any_of(writes, [&](uint32_t write) {
+  const auto overlap = [&map](const auto& tensors, const auto& others) {
+    return llvm::any_of(tensors, [&](uint32_t tensor) {
       return llvm::any_of(others, [&](uint32_t other) {
-        return ShareMemory(map.mObjectMap[write], map.mObjectMap[other]);
+        return ShareMemory(map.mObjectMap[tensor], map.mObjectMap[other]);
       });
     });
   };
-  return meet(a.writes, b.writes) || meet(a.writes, b.reads) || meet(b.writes, a.reads);
+  return overlap(a.writes, b.writes) || overlap(a.writes, b.reads) || overlap(b.writes, a.reads);
 }
 
+// Copies the commands of one core, and sets the fields that say what a command waits for.
 std::vector<CommandRecord> MakeCommands(const CommandStream& stream, const Core& core,
                                         uint32_t otherCore, const dla::MemoryMap& map) {
   std::vector<CommandRecord> commands;
   commands.reserve(core.size());
-  uint32_t group = 0;  // where the latest one begins
+  uint32_t groupBegin = 0;  // the first command of the current group
   for (uint32_t i = 0; i < core.size(); ++i) {
     const uint32_t source = core.commands[i];
     const bool startsGroup = stream.StartsGroup(source);
     bool depends = !startsGroup;
     if (i > 0 && startsGroup) {
-      depends =
-          DependOnEachOther(stream.accesses[core.commands[group]], stream.accesses[source], map);
+      const uint32_t previousGroup = core.commands[groupBegin];
+      depends = DependOnEachOther(stream.accesses[previousGroup], stream.accesses[source], map);
       commands.back().SetLowBits(Field::nextDepends, depends);
     }
-    if (startsGroup) group = i;
+    if (startsGroup) groupBegin = i;
+
     CommandRecord& command = commands.emplace_back(stream.commands[source]);
     command.SetLowBits(Field::number, i + 1);
     command.SetLowBits(Field::signals, uint32_t{core.signals.test(i)} << otherCore);
@@ -44,7 +46,7 @@ std::vector<CommandRecord> MakeCommands(const CommandStream& stream, const Core&
     command.SetLowBits(Field::depends, depends);
     command.SetLowBits(Field::nextDepends, !command.Get(Field::endsGroup));
   }
-  commands[group].SetLowBits(Field::stops, 1);
+  commands[groupBegin].SetLowBits(Field::stops, 1);
   return commands;
 }
 
@@ -60,7 +62,8 @@ bool CanUseTwoCores(const dla::MemoryMap& map) {
 TwoCoreCode MakeCode(const CommandStream& stream, const Partition& partition,
                      const dla::BindingList& bindings, dla::MemoryMap map) {
   TwoCoreCode code;
-  std::vector<std::pair<uint32_t, uint32_t>> places(stream.size());  // core and command there
+  // For each command of the stream: the core that runs it, and its position in that core's code.
+  std::vector<std::pair<uint32_t, uint32_t>> places(stream.size());
   for (uint32_t core = 0; core < 2; ++core) {
     code.cores[core].commands = MakeCommands(stream, partition[core], 1 - core, map);
     for (uint32_t i = 0; i < partition[core].size(); ++i) {

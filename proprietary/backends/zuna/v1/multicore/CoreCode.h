@@ -8,6 +8,7 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
+// What one core runs.
 struct CoreCode {
   std::span<const uint8_t> GetBytes() const {
     return {reinterpret_cast<const uint8_t*>(commands.data()),
@@ -15,22 +16,24 @@ struct CoreCode {
   }
 
   std::vector<zuna1::CommandRecord> commands;
-  dla::BindingList bindings;  // all of them, and all still to be applied
+  dla::BindingList bindings;  // where the loader must write addresses into the commands
 };
 
 struct TwoCoreCode {
   std::array<CoreCode, 2> cores;
-  // That of the result, but tensors that the cores would now overwrite for each other have moved.
-  // Buffers that are new have no memory yet: AllocateFrom gives it to them, and MapBuffers then
-  // writes the addresses into the code of each core.
+  // Where tensors lie now: those that one core would overwrite while the other one needs them have
+  // moved. New buffers have no memory yet. The runtime's AllocateFrom gives them some, and
+  // MemoryMap::MapBuffers then writes the addresses into the code of each core.
   dla::MemoryMap memoryMap;
 };
 
-// Not where a batch is still open: it is written into the code of one core. And not where other
-// results look for tensors in L1, as none may move then.
+// Returns false for code with a dynamic batch, since the runtime writes the batch into the code of
+// one core. Also returns false where other results share tensors in L1 with this one, since these
+// tensors must not move.
 bool CanUseTwoCores(const dla::MemoryMap& map);
 
-// The code that both cores run when tensors lie as the map says.
+// Makes the code of both cores for tensors that lie where `map` says. `bindings` are those of the
+// code for one core.
 TwoCoreCode MakeCode(const CommandStream& stream, const Partition& partition,
                      const dla::BindingList& bindings, dla::MemoryMap map);
 

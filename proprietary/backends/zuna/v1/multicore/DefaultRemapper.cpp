@@ -25,8 +25,9 @@ class DefaultRemapper {
     }
   }
 
-  // Of two writers that may run at the same time, the second core's moves. Of a reader and a
-  // writer, the writer waits, or what is read moves.
+  // When both cores may write the same memory at the same time, the tensor of the second core
+  // moves. When one core may overwrite what the other one reads, the writer waits for a new signal,
+  // or the tensor that is read moves.
   void Run() {
     ForEachWrite(1, [&](uint32_t place, uint32_t tensor) {
       if (FindConflict(1, place, tensor)) MoveWritten(tensor);
@@ -42,25 +43,29 @@ class DefaultRemapper {
   struct Write {
     uint32_t place, tensor;
   };
-  struct Freed {
+  // A buffer that only tensors of the second core use, one after the other.
+  struct ReusableBuffer {
     size_t buffer;
-    uint32_t from;  // the place on the second core from which it can be written
+    uint32_t freeFrom;  // the place on the second core from which on it can be written again
   };
 
-  template <typename F>
-  void ForEachWrite(uint32_t core, F f) const {
+  // Calls visit(place, tensor) for each temporary tensor that the core writes.
+  template <typename Visit>
+  void ForEachWrite(uint32_t core, Visit visit) const {
     for (uint32_t place = 0; place < partition_[core].size(); ++place) {
       for (const uint32_t object : stream_.accesses[partition_[core].commands[place]].writes) {
-        if (IsTemporary(map_, object)) f(place, object);
+        if (IsTemporary(map_, object)) visit(place, object);
       }
     }
   }
 
-  // The first group of the other core that may write there while this one runs.
+  // Returns the place of the other core's first group that writes other data to the tensor's
+  // memory, and that may run at the same time as the group at `place`.
   std::optional<uint32_t> FindConflict(uint32_t core, uint32_t place, uint32_t tensor) const {
     const dla::MemoryObject& own = map_.mObjectMap[tensor];
-    if (own.bufferIdx >= writes_[1 - core].size()) return std::nullopt;  // it has moved
+    if (own.bufferIdx >= writes_[1 - core].size()) return std::nullopt;  // moved to a new buffer
     const std::vector<Write>& writes = writes_[1 - core][own.bufferIdx];
+    // Skip what has certainly ended before, and stop at what certainly starts later.
     auto write = llvm::partition_point(writes, [&](const Write& other) {
       return other.place < progress_.EndedBefore(core, place);
     });
@@ -72,9 +77,11 @@ class DefaultRemapper {
     return std::nullopt;
   }
 
+  // Removes the conflicts of all tensors that the group reads, starting with the earliest writer.
   void ProtectReads(uint32_t core, uint32_t place) {
+    constexpr uint32_t kNone = ~0u;
     for (;;) {
-      uint32_t writer = ~0u, tensor = 0;
+      uint32_t writer = kNone, tensor = 0;
       for (const uint32_t read : stream_.accesses[partition_[core].commands[place]].reads) {
         if (!IsTemporary(map_, read)) continue;
         const std::optional<uint32_t> conflict = FindConflict(core, place, read);
@@ -82,8 +89,9 @@ class DefaultRemapper {
         writer = *conflict;
         tensor = read;
       }
-      if (writer == ~0u) return;
-      if (CanOrder(core, place, writer)) {
+      if (writer == kNone) return;
+
+      if (CanAddSignal(core, place, writer)) {
         partition_[core].signals.set(place);
         partition_[1 - core].waits.set(writer);
         progress_.Order(core, place, writer);
@@ -93,9 +101,11 @@ class DefaultRemapper {
     }
   }
 
-  // Whether one more signal goes to just this group, and no other signal to another wait than
-  // before. The order of the stream has to stay, or cores could wait for each other.
-  bool CanOrder(uint32_t core, uint32_t before, uint32_t after) const {
+  // Returns whether the group at place `after` of the other core can wait for a new signal from the
+  // group at place `before` of this core. As the k-th signal ends the k-th wait, all other signals
+  // must still end the same waits. Signals must also keep the order of the stream, or the cores
+  // could wait for each other for ever.
+  bool CanAddSignal(uint32_t core, uint32_t before, uint32_t after) const {
     const Core& sender = partition_[core];
     const Core& receiver = partition_[1 - core];
     if (sender.signals.test(before) || receiver.waits.test(after)) return false;
@@ -104,22 +114,25 @@ class DefaultRemapper {
     return keepsOthers && sender.commands[before] < receiver.commands[after];
   }
 
-  // Tensors that only the second core uses can follow one another in one buffer.
+  // Moves a tensor that the second core writes. If the first core never uses it, it can take a
+  // buffer that other such tensors have used before: the one of the most similar size.
   void MoveWritten(uint32_t tensor) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
-    const auto& [first, second] = uses_[tensor];
-    if (first.end > 0) return MoveTo(AddTemporaryBuffer(map_, size), tensor);
+    const auto& [firstCoreUse, secondCoreUse] = uses_[tensor];
+    if (firstCoreUse.end > 0) return MoveTo(AddTemporaryBuffer(map_, size), tensor);
 
-    const auto getDistance = [&](const Freed& freed) {
-      return llvm::AbsoluteDifference(size, map_.mBufferMap[freed.buffer].targetSize);
+    const auto getDistance = [&](const ReusableBuffer& reusable) {
+      return llvm::AbsoluteDifference(size, map_.mBufferMap[reusable.buffer].targetSize);
     };
-    auto best = freed_.end();
-    for (auto freed = freed_.begin(); freed != freed_.end(); ++freed) {
-      if (freed->from > second.firstWrite) continue;
-      if (best == freed_.end() || getDistance(*freed) < getDistance(*best)) best = freed;
+    auto best = reusable_.end();
+    for (auto it = reusable_.begin(); it != reusable_.end(); ++it) {
+      if (it->freeFrom > secondCoreUse.firstWrite) continue;
+      if (best == reusable_.end() || getDistance(*it) < getDistance(*best)) best = it;
     }
-    if (best == freed_.end()) best = freed_.insert(best, {AddTemporaryBuffer(map_, size), 0});
-    best->from = second.end;
+    if (best == reusable_.end()) {
+      best = reusable_.insert(best, {AddTemporaryBuffer(map_, size), 0});
+    }
+    best->freeFrom = secondCoreUse.end;
     uint64_t& bufferSize = map_.mBufferMap[best->buffer].targetSize;
     bufferSize = std::max(bufferSize, size);
     MoveTo(best->buffer, tensor);
@@ -136,7 +149,7 @@ class DefaultRemapper {
   const std::vector<std::array<ObjectUse, 2>> uses_;
   Progress progress_;
   std::array<std::vector<std::vector<Write>>, 2> writes_;  // by core and buffer
-  std::vector<Freed> freed_;
+  std::vector<ReusableBuffer> reusable_;
 };
 
 }  // namespace

@@ -23,7 +23,7 @@ void Dependencies::Add(uint32_t producer, uint32_t consumer) {
 }
 
 Dependencies FindDependencies(const CommandStream& stream) {
-  std::vector<std::vector<uint32_t>> writers;  // by object
+  std::vector<std::vector<uint32_t>> writers;  // the commands that write a tensor, by tensor
   for (uint32_t i = 0; i < stream.size(); ++i) {
     for (const uint32_t object : stream.accesses[i].writes) {
       if (object >= writers.size()) writers.resize(object + 1);
@@ -48,17 +48,18 @@ Dependencies FindDependencies(const CommandStream& stream) {
 
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores) {
   const auto& [producers, consumers] = dependencies;
-  std::vector<uint32_t> connected;
+  std::vector<uint32_t> connected;  // all commands that depend on others, or others on them
   for (uint32_t i = 0; i < dependencies.size(); ++i) {
     if (!producers[i].empty() || !consumers[i].empty()) connected.push_back(i);
   }
+  // Commands that read the same results are neighbours after this.
   llvm::stable_sort(connected, [&](uint32_t a, uint32_t b) { return producers[a] < producers[b]; });
   std::vector<uint32_t> points;
   for (size_t i = 0; i < connected.size(); ++i) {
-    const auto readsTheSame = [&](size_t other) {
+    const auto readsSameResults = [&](size_t other) {  // 0 - 1 wraps around, and is out of range
       return other < connected.size() && producers[connected[other]] == producers[connected[i]];
     };
-    if (readsTheSame(i - 1) || readsTheSame(i + 1)) points.push_back(connected[i]);
+    if (readsSameResults(i - 1) || readsSameResults(i + 1)) points.push_back(connected[i]);
   }
   llvm::sort(points);
   if (!FindBalanceMethod(points, dependencies.size(), cores)) points.clear();
@@ -67,6 +68,7 @@ std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t
 
 void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& schedule) {
   for (const std::vector<uint32_t>& consumers : dependencies.consumers) {
+    // A row has a byte for each command, which is 1 when that command reads this one's result.
     std::string& row = schedule.dependencyRows.emplace_back(dependencies.size(), '\0');
     for (const uint32_t consumer : consumers) row[consumer] = 1;
   }
@@ -80,10 +82,10 @@ std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule,
   for (uint32_t i = 0; i < commands; ++i) {
     const std::string& row = schedule.dependencyRows[i];
     if (row.size() != commands) return std::nullopt;
-    for (size_t j = row.find_first_not_of('\0'); j != row.npos;
-         j = row.find_first_not_of('\0', j + 1)) {
+    for (size_t consumer = row.find_first_not_of('\0'); consumer != row.npos;
+         consumer = row.find_first_not_of('\0', consumer + 1)) {
       if (!stream.StartsGroup(i)) return std::nullopt;
-      dependencies.Add(i, static_cast<uint32_t>(j));
+      dependencies.Add(i, static_cast<uint32_t>(consumer));
     }
   }
   return dependencies;

@@ -9,11 +9,12 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// Which commands read what others write. A group takes part as its first command.
+// Which commands read what other commands write. The first command of a group stands for the group.
 struct Dependencies {
   uint32_t size() const { return static_cast<uint32_t>(producers.size()); }
   void Add(uint32_t producer, uint32_t consumer);
-  // More than one command before or behind it.
+  // Returns whether the command reads the results of several others, or several others read its
+  // result.
   bool IsBranchPoint(uint32_t command) const {
     return producers[command].size() > 1 || consumers[command].size() > 1;
   }
@@ -22,13 +23,14 @@ struct Dependencies {
 };
 Dependencies FindDependencies(const CommandStream& stream);
 
-// Where the stream can be cut so that the cores, which take the pieces in turns, have about as much
-// to do: in front of commands that read the same as another. Ascending, empty when there is no such
-// way.
+// Returns the commands in front of which the stream can be cut, in ascending order. The cores then
+// take the pieces in turn. Cuts are made where a network branches: in front of all commands that
+// read the same results as another command. Returns an empty list when that would give one core far
+// more to do than another.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores);
 
-// The two as rows and split points of section 2001, and back. Nothing for rows that can't be those
-// of the stream.
+// The compiled result can hold the dependencies, as a part of kMultiCoreScheduleSection.
+// LoadDependencies returns std::nullopt when those of `schedule` can't belong to `stream`.
 void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& schedule);
 std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule,
                                              const CommandStream& stream);

@@ -11,6 +11,8 @@ namespace {
 
 using compiler::AllocationResult;
 
+// Describes in which order groups run and use tensors: a sequence of steps for each core, and an
+// order between two steps for each signal.
 OrderGraph BuildOrderGraph(const CommandStream& stream, const Partition& partition,
                            const dla::MemoryMap& map) {
   const auto getTensors = [&](const auto& objects) {
@@ -49,31 +51,35 @@ class IntervalColoringRemapper {
       : transfers_(transfers), map_(map), graph_(BuildOrderGraph(stream, partition, map)) {
     for (const OrderGraph::Sequence& sequence : graph_.sequences()) {
       for (const OrderGraph::Step& step : sequence) {
-        left_.insert(step.inputs.begin(), step.inputs.end());
-        left_.insert(step.outputs.begin(), step.outputs.end());
+        unplaced_.insert(step.inputs.begin(), step.inputs.end());
+        unplaced_.insert(step.outputs.begin(), step.outputs.end());
       }
     }
   }
 
   void PlaceInNewBuffers(const CompilerOptions& options) {
-    const AllocationResult result = Allocate(options, GetTrafficCost(options), {}, true);
-    const size_t first = map_.mBufferMap.size();
+    const AllocationResult result =
+        Allocate(options, GetTrafficCost(options), /*hints=*/{}, /*emitRegion=*/true);
+    const size_t firstBuffer = map_.mBufferMap.size();
     for (const dla::BufferRecord& buffer : result.buffers) {
       map_.AddBuffer(buffer.targetSize, buffer.bufferType, buffer.memoryAffinity,
                      buffer.addrGroupId.mGroupId, dla::kNoHandle);
     }
     for (const auto& [id, entry] : result.objects) {
-      MoveTo(first + entry.bufferId, id, entry.offsetInBuffer);
+      MoveTo(firstBuffer + entry.bufferId, id, entry.offsetInBuffer);
     }
   }
 
+  // Fills L1 first, then the map's temporary buffers from the largest to the smallest, and puts the
+  // rest into a new buffer.
   void PlaceInOldBuffers() {
+    // L1 is twice as fast as other memory. Only the ratio matters.
     CompilerOptions options;
     options.zunaBandwidth = 10240;
     options.l1Bandwidth = 20480;
     if (const std::optional<size_t> l1 = FindLargestL1Buffer(map_)) {
       options.l1Size = GetSize(*l1);
-      PlaceIn(*l1, Allocate(options, GetTrafficCost(options), {}, false));
+      PlaceIn(*l1, Allocate(options, GetTrafficCost(options), /*hints=*/{}, /*emitRegion=*/false));
     }
 
     const auto countPages = [](uint64_t size) { return DivideCeil(size, kPageSize); };
@@ -82,21 +88,24 @@ class IntervalColoringRemapper {
       return countPages(GetSize(a)) > countPages(GetSize(b));
     });
     for (const size_t buffer : buffers) {
-      if (left_.empty()) return;
+      if (unplaced_.empty()) return;
+      // Let the allocator fill the buffer as if it were L1. It prefers tensors of the buffer's
+      // size.
       const uint64_t pages = countPages(GetSize(buffer));
-      compiler::MemoryHints hints;  // tensors of the same size leave it last
-      for (const uint64_t id : left_) {
+      compiler::MemoryHints hints;
+      for (const uint64_t id : unplaced_) {
         if (countPages(map_.GetObject(id).objSize) != pages) continue;
         hints[id].affinity = dla::MemoryAffinity::kL1;
       }
       options.l1Size = pages * kPageSize;
+      // The best choice of tensors is the one that fills the buffer most exactly.
       const auto cost = [&](std::span<const compiler::ProposedObject>, uint32_t height) {
         return std::abs(static_cast<double>(height) - static_cast<double>(options.l1Size));
       };
-      PlaceIn(buffer, Allocate(options, cost, hints, false));
+      PlaceIn(buffer, Allocate(options, cost, hints, /*emitRegion=*/false));
     }
     options.l1Size = 0;
-    if (!left_.empty()) PlaceInNewBuffers(options);
+    if (!unplaced_.empty()) PlaceInNewBuffers(options);
   }
 
  private:
@@ -110,11 +119,11 @@ class IntervalColoringRemapper {
     };
   }
 
-  // Of the tensors that have no place yet.
+  // Lets the compiler's allocator find places for all tensors that have none yet.
   AllocationResult Allocate(const CompilerOptions& options, const compiler::CostFunction& cost,
                             const compiler::MemoryHints& hints, bool emitRegion) const {
     dla::ObjectDeclTable tensors;
-    for (const uint64_t id : left_) {
+    for (const uint64_t id : unplaced_) {
       const dla::MemoryObject& object = map_.GetObject(id);
       tensors.Insert(id, {.size = object.objSize, .dims = object.objGraphDimensions});
     }
@@ -127,8 +136,8 @@ class IntervalColoringRemapper {
         .Allocate();
   }
 
-  // The allocator thinks in larger units than the buffer may have: what doesn't fit waits for
-  // another one.
+  // Moves tensors into the buffer. The allocator got its size rounded up to whole pages, so some
+  // tensors may reach beyond its end. These stay unplaced, for another buffer.
   void PlaceIn(size_t buffer, const AllocationResult& result) {
     for (const auto& [id, entry] : result.objects) {
       if (entry.offsetInBuffer + entry.objSize > GetSize(buffer)) continue;
@@ -140,13 +149,13 @@ class IntervalColoringRemapper {
     dla::MemoryObject& object = map_.GetObject(id);
     object.bufferIdx = buffer;
     object.offsetInBuffer = offset;
-    left_.erase(id);
+    unplaced_.erase(id);
   }
 
   const ci::TensorTransferMap& transfers_;
   dla::MemoryMap& map_;
   const OrderGraph graph_;
-  std::set<uint64_t> left_;  // without a new place
+  std::set<uint64_t> unplaced_;  // ids of the tensors that have no new place yet
 };
 
 }  // namespace

@@ -30,24 +30,26 @@ class CommandScheduler {
     uint32_t core, place;
   };
 
+  // Returns whether the core of the previous group also runs this one.
   bool IsSamePiece(uint32_t previous, uint32_t command) const {
     if (splitPoints_.any()) return !splitPoints_.test(command);
     return !dependencies_.IsBranchPoint(previous) && !dependencies_.IsBranchPoint(command) &&
            llvm::is_contained(dependencies_.consumers[previous], command);
   }
 
-  void Assign(uint32_t first, uint32_t index) {
-    Core& core = partition_[index];
+  // Appends a group to the code of a core.
+  void Assign(uint32_t first, uint32_t core) {
+    Core& assigned = partition_[core];
     for (uint32_t i = first; i < first + stream_.GroupSize(first); ++i) {
-      places_[i] = {index, core.size()};
-      core.commands.push_back(i);
-      core.signals.push_back(false);
-      core.waits.push_back(false);
+      places_[i] = {core, assigned.size()};
+      assigned.commands.push_back(i);
+      assigned.signals.push_back(false);
+      assigned.waits.push_back(false);
     }
   }
 
-  // For the last command of the other core that this one needs, unless there is a wait already for
-  // that or a later one.
+  // Lets the command wait for the last command of the other core that it needs. That isn't
+  // necessary when this core has waited for it before, or for a later one.
   void AddCrossCoreWait(uint32_t command, uint32_t core) {
     Core& other = partition_[1 - core];
     for (const uint32_t producer : llvm::reverse(dependencies_.producers[command])) {
@@ -77,7 +79,7 @@ Partition Split(const CommandStream& stream, const Dependencies& dependencies,
 Progress::Progress(const Partition& partition) {
   for (uint32_t i = 0; i < 2; ++i) {
     const Core& core = partition[i];
-    const llvm::BitVector& signals = partition[1 - i].signals;
+    const llvm::BitVector& signals = partition[1 - i].signals;  // the k-th one ends the k-th wait
     int signal = signals.find_first();
     uint32_t ended = 0;
     for (uint32_t place = 0; place < core.size(); ++place) {

@@ -11,36 +11,43 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// What one core runs. Places are positions in its own code.
+// The commands that one core runs. A "place" is the position of a command in the code of its core,
+// while the position in the stream counts the commands of both cores.
 struct Core {
   uint32_t size() const { return static_cast<uint32_t>(commands.size()); }
 
-  std::vector<uint32_t> commands;  // by place, positions in the stream
-  // Groups that tell the other core when they are done, and groups that wait for it to tell. The
-  // k-th signal of a core ends the k-th wait of the other one.
+  std::vector<uint32_t> commands;  // the position in the stream, by place
+  // By place: which groups send the other core a signal when they have ended, and which groups wait
+  // for a signal before they start. The k-th signal of a core ends the k-th wait of the other one.
   llvm::BitVector signals, waits;
 };
 
-// Both cores keep the order of the stream, and signals go from earlier commands to later ones.
+// Each core runs its commands in the order of the stream. Signals go from earlier commands of the
+// stream to later ones, so that the cores can't wait for each other for ever.
 using Partition = std::array<Core, 2>;
 
-// Cuts the stream in front of these commands. Without any, pieces end where it branches.
+// Cuts the stream into pieces, which the cores take in turn, and lets a core wait for results that
+// it needs of the other one. Pieces begin at `splitPoints`. When there are none, each piece is a
+// chain of commands, in which each one reads the result of the one before and no other.
 Partition Split(const CommandStream& stream, const Dependencies& dependencies,
                 std::span<const uint32_t> splitPoints);
 
-// Lets cores that run far apart meet in the middle of long stretches without signals. Tensors that
-// share memory now do so in another order than in the stream, and need new places.
+// Adds signals where both cores run more than 100 commands without any: in the middle, they wait
+// for each other. So the cores stay closer together, and tensors can share more memory. All tensors
+// need new places afterwards.
 void InsertRendezvous(const CommandStream& stream, Partition& partition);
 
-// How far each core has certainly come when a group of the other one starts.
+// Tells how far each core must have come when a group of the other core starts. Only signals prove
+// that.
 class Progress {
  public:
   explicit Progress(const Partition& partition);
 
-  // How many commands of the other core have ended before the group at this place starts. Never
-  // less at a later place.
+  // Returns how many commands of the other core have certainly ended when the group at `place` of
+  // `core` starts. The number never falls from one place to the next.
   uint32_t EndedBefore(uint32_t core, uint32_t place) const { return ended_[core][place]; }
-  // Lets a group of the core end before a group of the other one starts.
+  // Takes into account a new signal from place `before` of `core` to place `after` of the other
+  // core.
   void Order(uint32_t core, uint32_t before, uint32_t after);
 
  private:

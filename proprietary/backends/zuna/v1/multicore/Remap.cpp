@@ -8,22 +8,23 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
+// Where the code can be cut, and what the pieces need of each other.
 struct Schedule {
   Dependencies dependencies;
   std::vector<uint32_t> splitPoints;
 };
 
-// Nothing for one that doesn't belong to this code.
-std::optional<Schedule> Load(const MultiCoreSchedule& stored, const CommandStream& stream) {
+// Returns std::nullopt for a stored schedule that doesn't belong to this code.
+std::optional<Schedule> LoadSchedule(const MultiCoreSchedule& stored, const CommandStream& stream) {
   std::optional<Dependencies> dependencies = LoadDependencies(stored, stream);
   const auto exists = [&](uint32_t point) { return point < stream.size(); };
   if (!dependencies || !llvm::all_of(stored.splitPoints, exists)) return std::nullopt;
   return Schedule{std::move(*dependencies), stored.splitPoints};
 }
 
-Schedule Find(const CommandStream& stream) {
+Schedule FindSchedule(const CommandStream& stream) {
   Schedule schedule{FindDependencies(stream), {}};
-  schedule.splitPoints = FindSplitPoints(schedule.dependencies, 2);
+  schedule.splitPoints = FindSplitPoints(schedule.dependencies, /*cores=*/2);
   return schedule;
 }
 
@@ -40,11 +41,13 @@ std::optional<TwoCoreCode> Remap(std::span<const uint8_t> code, const dla::Bindi
   const std::optional<CommandStream> stream = ReadCommandStream(code, bindings, map);
   if (!stream || !CanUseTwoCores(map)) return std::nullopt;
   std::optional<Schedule> schedule;
-  if (stored) schedule = Load(*stored, *stream);
-  if (!schedule) schedule = Find(*stream);
+  if (stored) schedule = LoadSchedule(*stored, *stream);
+  if (!schedule) schedule = FindSchedule(*stream);
   Partition partition = Split(*stream, schedule->dependencies, schedule->splitPoints);
   if (partition[0].size() == 0 || partition[1].size() == 0) return std::nullopt;
 
+  // Interval colouring needs to know how many bytes of each tensor are read and written. Only a
+  // stored schedule tells.
   dla::MemoryMap newMap = map;
   if (strategy == Strategy::kBitmap) {
     RemapBitmap(*stream, partition, newMap);

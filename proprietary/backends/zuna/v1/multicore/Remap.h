@@ -9,18 +9,18 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// Who moves tensors, and where to.
+// How tensors move that one core would overwrite while the other one needs them; see Remappers.h.
 enum class Strategy : uint8_t {
-  kDefault,           // those that are in the way, to memory of their own
-  kIntervalColoring,  // all, with the compiler's allocator
-  kBitmap,            // all, command by command
+  kDefault,           // only these tensors move, to new buffers
+  kIntervalColoring,  // the compiler's allocator places all temporary tensors anew
+  kBitmap,            // all temporary tensors get a new place, one command after the other
 };
-Strategy GetStrategy();  // as the tuning keys have it
+Strategy GetStrategy();  // the one that the tuning keys choose
 
-// Cuts the code of a result that was compiled for one core in two, with signals where one core
-// needs what the other computes. Nothing where that can't be done, or leaves a core without work:
-// the result then runs on one core. `code` and `map` stay as they are; addresses that are in the
-// code already don't matter. `schedule` is the result's section 2001, null without one.
+// Splits the code of a result that was compiled for one core over two cores. Returns std::nullopt
+// when that is impossible, or when one core would have no work: the result then runs on one core.
+// `schedule` is the result's kMultiCoreScheduleSection, or nullptr if it has none. `code` may have
+// addresses in it already: the new code gets its own.
 std::optional<TwoCoreCode> Remap(std::span<const uint8_t> code, const dla::BindingList& bindings,
                                  const dla::MemoryMap& map, const MultiCoreSchedule* schedule,
                                  Strategy strategy = GetStrategy());

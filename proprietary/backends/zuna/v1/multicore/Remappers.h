@@ -8,35 +8,38 @@
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/v1/multicore/Partition.h"
 
-// Tensors that are never in use at the same time on one core may share memory. On two cores they
-// may be: these give them other places in the memory map.
+// On one core, tensors that are never in use at the same time may share memory. On two cores they
+// may be in use at the same time. The remappers give tensors other places in the memory map, so
+// that no core overwrites what the other one still needs.
 
 namespace quiren::zuna::V1_X::multicore {
 
-// Tensors that are in the way move to memory of their own, unless one more signal helps.
+// Moves only tensors that a core would overwrite too early. Where a further signal prevents that,
+// it adds the signal instead.
 void RemapDefault(const CommandStream& stream, Partition& partition, dla::MemoryMap& map);
 
-// Walks through the code of each core, and gives each tensor a new place where it is written first.
+// Gives each temporary tensor a new place, one command after the other: in L1 if possible, or in a
+// buffer whose last tensor is no longer in use.
 void RemapBitmap(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map);
 
-// Cores that would run far apart meet now and then. With the order that this gives, the compiler's
-// allocator places all tensors: in L1, then in the other buffers that are there, and the rest in a
-// new one.
+// Calls InsertRendezvous, and then lets the compiler's allocator place all temporary tensors: first
+// in L1, then in the map's other buffers, and the rest in a new buffer.
 void RemapIntervalColoring(const CommandStream& stream, Partition& partition,
                            const ci::TensorTransferMap& transfers, dla::MemoryMap& map);
-// The same while compiling: all buffers are new, and L1 is as large as the options say.
+// For the compiler, which can still choose the buffers: puts all temporary tensors into new ones.
+// L1 is as large as the options say.
 void RemapIntervalColoring(const CommandStream& stream, Partition& partition,
                            const ci::TensorTransferMap& transfers, const CompilerOptions& options,
                            dla::MemoryMap& map);
 
-// What one core does with an object.
+// Where the code of a core uses a tensor.
 struct ObjectUse {
   static constexpr uint32_t kNever = ~0u;
 
-  uint32_t firstWrite = kNever;
-  uint32_t end = 0;  // behind the last use
+  uint32_t firstWrite = kNever;  // a place
+  uint32_t end = 0;              // the place behind the last use; 0 if there is none
 };
-// By object, then by core.
+// Returns the uses of each object of the memory map, by core.
 std::vector<std::array<ObjectUse, 2>> FindUses(const CommandStream& stream,
                                                const Partition& partition, size_t objects);
 
@@ -45,10 +48,14 @@ inline bool IsTemporary(const dla::MemoryMap& map, uint32_t object) {
   return map.mBufferMap[buffer].bufferType == dla::BufferType::kTemporary;
 }
 
+// Returns whether some bytes belong to both objects.
 bool ShareMemory(const dla::MemoryObject& a, const dla::MemoryObject& b);
 
-// By their positions: buffers in ordinary memory, for temporary tensors.
+// Buffers are given by their positions in the memory map.
+
+// Returns the buffers for temporary tensors that lie in ordinary memory, not in L1.
 std::vector<size_t> FindTemporaryBuffers(const dla::MemoryMap& map);
+// Adds such a buffer.
 size_t AddTemporaryBuffer(dla::MemoryMap& map, uint64_t size);
 std::optional<size_t> FindLargestL1Buffer(const dla::MemoryMap& map);
 

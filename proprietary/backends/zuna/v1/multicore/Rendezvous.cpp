@@ -8,15 +8,19 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-constexpr uint32_t kFarApart = 101;
+// So many commands between two meetings of the cores are enough for another one in the middle.
+constexpr uint32_t kLongStretch = 101;
 
+// A signal that a core sends, or its wait for one.
 struct Event {
   uint32_t place;
-  uint32_t partner;  // its place on the other core
+  uint32_t partner;  // the place of the wait or signal on the other core that belongs to it
   bool isSignal;
 };
 using Events = std::vector<Event>;
 
+// Returns the events of each core in the order of their places. A wait comes before a signal of the
+// same group.
 std::array<Events, 2> FindEvents(const Partition& partition) {
   std::array<Events, 2> events;
   for (uint32_t core = 0; core < 2; ++core) {
@@ -24,8 +28,8 @@ std::array<Events, 2> FindEvents(const Partition& partition) {
     int wait = waits.find_first();
     for (const uint32_t signal : partition[core].signals.set_bits()) {
       const auto waiting = static_cast<uint32_t>(wait);
-      events[core].push_back({signal, waiting, true});
-      events[1 - core].push_back({waiting, signal, false});
+      events[core].push_back({signal, waiting, /*isSignal=*/true});
+      events[1 - core].push_back({waiting, signal, /*isSignal=*/false});
       wait = waits.find_next(wait);
     }
   }
@@ -37,13 +41,15 @@ std::array<Events, 2> FindEvents(const Partition& partition) {
   return events;
 }
 
-// Two events by which a core meets the other one: it tells that it has come, and goes on when the
-// other one has come, too.
+// The two events by which a core meets the other one: it sends a signal that it has come this far,
+// and waits until the other core has come, too.
 struct Meeting {
-  uint32_t begin;  // place of the first event
-  uint32_t end;    // and of the second
+  uint32_t begin;  // the place of the first event
+  uint32_t end;    // the place of the second event
   const Event *signal, *wait;
 };
+// Returns the meeting that event `i` and the next one make, or std::nullopt when they make none.
+// The wait comes at most two places after the signal, or in the same group before it.
 std::optional<Meeting> GetMeeting(const Events& events, size_t i) {
   if (i + 1 >= events.size()) return std::nullopt;
   const Event &first = events[i], &second = events[i + 1];
@@ -57,20 +63,28 @@ bool IsSameMeeting(const Meeting& a, const Meeting& b) {
   return a.signal->partner == b.wait->place && b.signal->partner == a.wait->place;
 }
 
-// On each core the middle of a stretch without events that is long on both.
-std::optional<std::array<uint32_t, 2>> FindLongStretch(const Partition& partition) {
-  const auto [first, second] = FindEvents(partition);
-  if (first.size() < 2 || second.size() < 2) return std::nullopt;
-  const auto a = GetMeeting(first, 0), b = GetMeeting(second, 0);
-  if (a && b && a->begin >= kFarApart && b->begin >= kFarApart) {
-    return {{a->begin / 2, b->begin / 2}};
-  }
-  const auto y = GetMeeting(first, first.size() - 2), z = GetMeeting(second, second.size() - 2);
-  const uint32_t firstSize = partition[0].size(), secondSize = partition[1].size();
-  if (y && z && firstSize - y->end >= kFarApart && secondSize - z->end >= kFarApart) {
-    return {{(y->end + firstSize) / 2, (z->end + secondSize) / 2}};
+// Looks for meetings between which both cores run many commands, and returns the place in the
+// middle for each core. The begin and the end of the code count as meetings.
+std::optional<std::array<uint32_t, 2>> FindMiddleOfLongStretch(const Partition& partition) {
+  // The events of the first core, and those of the second one.
+  const auto [events0, events1] = FindEvents(partition);
+  if (events0.size() < 2 || events1.size() < 2) return std::nullopt;
+
+  // Before the first meeting.
+  const auto first0 = GetMeeting(events0, 0), first1 = GetMeeting(events1, 0);
+  if (first0 && first1 && first0->begin >= kLongStretch && first1->begin >= kLongStretch) {
+    return {{first0->begin / 2, first1->begin / 2}};
   }
 
+  // After the last meeting.
+  const auto last0 = GetMeeting(events0, events0.size() - 2);
+  const auto last1 = GetMeeting(events1, events1.size() - 2);
+  const uint32_t size0 = partition[0].size(), size1 = partition[1].size();
+  if (last0 && last1 && size0 - last0->end >= kLongStretch && size1 - last1->end >= kLongStretch) {
+    return {{(last0->end + size0) / 2, (last1->end + size1) / 2}};
+  }
+
+  // Between two meetings that follow one another on both cores.
   struct Stretch {
     Meeting begin, end;
   };
@@ -78,16 +92,17 @@ std::optional<std::array<uint32_t, 2>> FindLongStretch(const Partition& partitio
     std::vector<Stretch> stretches;
     for (size_t i = 0; i + 3 < events.size(); ++i) {
       const auto begin = GetMeeting(events, i), end = GetMeeting(events, i + 2);
-      if (begin && end && end->begin - begin->begin >= kFarApart)
+      if (begin && end && end->begin - begin->begin >= kLongStretch) {
         stretches.push_back({*begin, *end});
+      }
     }
     return stretches;
   };
-  const std::vector<Stretch> others = findStretches(second);
-  for (const Stretch& own : findStretches(first)) {
-    for (const Stretch& other : others) {
-      if (!IsSameMeeting(own.begin, other.begin) || !IsSameMeeting(own.end, other.end)) continue;
-      return {{(own.begin.begin + own.end.begin) / 2, (other.begin.begin + other.end.begin) / 2}};
+  const std::vector<Stretch> stretches1 = findStretches(events1);
+  for (const Stretch& a : findStretches(events0)) {
+    for (const Stretch& b : stretches1) {
+      if (!IsSameMeeting(a.begin, b.begin) || !IsSameMeeting(a.end, b.end)) continue;
+      return {{(a.begin.begin + a.end.begin) / 2, (b.begin.begin + b.end.begin) / 2}};
     }
   }
   return std::nullopt;
@@ -96,10 +111,11 @@ std::optional<std::array<uint32_t, 2>> FindLongStretch(const Partition& partitio
 }  // namespace
 
 void InsertRendezvous(const CommandStream& stream, Partition& partition) {
-  while (const auto middle = FindLongStretch(partition)) {
+  while (const auto middles = FindMiddleOfLongStretch(partition)) {
     for (uint32_t core = 0; core < 2; ++core) {
       Core& own = partition[core];
-      uint32_t place = (*middle)[core];
+      // The group in the middle sends a signal when it has ended, and the next one waits.
+      uint32_t place = (*middles)[core];
       if (!stream.StartsGroup(own.commands[place])) --place;
       own.signals.set(place);
       own.waits.set(place + stream.GroupSize(own.commands[place]));

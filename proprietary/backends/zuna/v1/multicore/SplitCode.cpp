@@ -8,10 +8,10 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-// Drops the buffers that tensors have left.
+// Removes the buffers that have no tensors any more.
 void RemoveEmptyBuffers(dla::MemoryMap& map) {
   constexpr size_t kEmpty = ~size_t{0};
-  std::vector<size_t> positions(map.mBufferMap.size(), kEmpty);
+  std::vector<size_t> positions(map.mBufferMap.size(), kEmpty);  // in the new list of buffers
   for (const dla::MemoryObject& object : map.mObjectMap) positions[object.bufferIdx] = 0;
   size_t count = 0;
   for (size_t i = 0; i < positions.size(); ++i) {
@@ -48,7 +48,7 @@ std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap&
       ReadCommandStream(code.GetBytes(), code.bindings, map);
   if (!stream) return std::nullopt;
   const Dependencies dependencies = FindDependencies(*stream);
-  Partition partition = Split(*stream, dependencies, FindSplitPoints(dependencies, 2));
+  Partition partition = Split(*stream, dependencies, FindSplitPoints(dependencies, /*cores=*/2));
   if (partition[0].size() == 0 || partition[1].size() == 0) {
     LogError("Code splitting failed");
     return std::nullopt;

@@ -3,16 +3,18 @@
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/v1/multicore/Remap.h"
 
-// What the compiler does for more than one core: it splits the code, or leaves that to whoever
-// loads it.
+// For version 2 of the driver system, the compiler splits the code for two cores. For version 1, it
+// only stores what the runtime needs to split the code when it loads the result.
 
 namespace quiren::zuna::V1_X::multicore {
 
-// Section 2001, for Remap.
+// Returns what the runtime needs to split the code. The result stores it as
+// kMultiCoreScheduleSection, and Remap reads it.
 MultiCoreSchedule BuildMultiCoreSchedule(const CoreCode& code, const dla::MemoryMap& map,
                                          const ci::TensorTransferMap& transfers, uint32_t cores);
 
-// As Remap does, but with all tensors placed anew. An ERROR line when only one core would get work.
+// Splits the code over two cores, and places all temporary tensors anew. Returns std::nullopt when
+// that is impossible. Logs an ERROR when one core would have no work.
 std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap& map,
                                      const ci::TensorTransferMap& transfers,
                                      const CompilerOptions& options);

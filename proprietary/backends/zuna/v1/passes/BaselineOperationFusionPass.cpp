@@ -9,7 +9,7 @@ namespace {
 
 using qir::Layer;
 
-bool IsIn(const qir::LayerList& layers, const qir::Tensor* tensor) {
+bool IsComputedIn(const qir::LayerList& layers, const qir::Tensor* tensor) {
   const Layer* producer = tensor->GetProducer();
   return producer && producer->GetOwner() == &layers;
 }
@@ -18,12 +18,13 @@ class Fusion {
  public:
   Fusion(qir::Graph& graph, const PassSettings& settings) : graph_(graph), settings_(settings) {}
 
-  // Which groups there are depends on the order of the patterns: what one has taken, the next ones
-  // can't.
+  // Tries the longest patterns first, and patterns of the same length in their order. A layer that
+  // belongs to a group is no longer free for other patterns.
   void Run() {
     std::vector<std::pair<Layer*, FusionPattern>> layers;
     for (Layer& layer : graph_) layers.emplace_back(&layer, GetStages(layer));
-    for (size_t length = std::min<size_t>(4, layers.size()); length > 1; --length) {
+    const size_t maxLength = std::min(FusionPattern().size(), layers.size());
+    for (size_t length = maxLength; length > 1; --length) {
       for (const FusionPattern& pattern : GetFusionPatterns(settings_.target)) {
         if (GetLength(pattern) != length) continue;
         for (const auto& [layer, stages] : layers) {
@@ -34,43 +35,50 @@ class Fusion {
         }
       }
     }
-    for (qir::CompositeLayer* group : turned_) Mirror(*group);
+    for (qir::CompositeLayer* group : swappedGroups_) MirrorSubtraction(*group);
   }
 
  private:
+  // Returns whether none of these layers belongs to a group.
   bool IsFree(const Layer& first, size_t length) const {
     if (first.GetOwner() != &graph_) return false;
     const Layer* layer = &first;
     while (--length != 0) {
       layer = GetNextInChain(*layer);
-      if (!layer || layer->Is<qir::CompositeLayer>()) return false;  // another group has it
+      if (!layer || layer->Is<qir::CompositeLayer>()) return false;
     }
     return true;
   }
 
+  // Moves the layers into a group, or leaves them where they are if a command can't compute the
+  // group.
   void Fuse(Layer& first, size_t length) {
     auto group = graph_.GetContext().CreateLayer<qir::CompositeLayer>({}, {});
     group->origin = first.origin;
     const auto behind = SpliceLayers(*group, first, length);
-    // A command takes what the chain has computed as its first operand.
+
+    // Behind a convolution, a command takes the convolution's result as the first operand.
     auto* function =
         first.Is<qir::ConvolutionBase>() ? qir::FindLayer<qir::ElementWiseBase>(*group) : nullptr;
-    const bool turns = function && !IsIn(group->layers, function->GetFirstInput());
-    if (turns) std::swap(function->firstOperand, function->secondOperand);
-    if ((function && !CanFollowConvolution(*function, first)) || ReadsItself(*group) ||
+    const bool mustSwap = function && !IsComputedIn(group->layers, function->GetFirstInput());
+    if (mustSwap) std::swap(function->firstOperand, function->secondOperand);
+    if ((function && !CanFollowConvolution(*function, first)) || ComputesOwnFactors(*group) ||
         !CanTile(*group)) {
-      if (turns) std::swap(function->firstOperand, function->secondOperand);
+      if (mustSwap) std::swap(function->firstOperand, function->secondOperand);
       graph_.SpliceAll(behind, group->layers);
       return;
     }
+
     SetBackPointers(*group);
     qir::CompositeLayer* fused = graph_.InsertBefore(behind, std::move(group));
-    if (turns) turned_.push_back(fused);
+    if (mustSwap) swappedGroups_.push_back(fused);
   }
 
+  // Returns whether a command can compute `function` behind the convolution `first`.
   bool CanFollowConvolution(const qir::ElementWiseBase& function, const Layer& first) const {
+    constexpr uint32_t kFewChannels = 4;  // up to this number, tensors have a layout of their own
     const qir::Shape &input = first.GetInput(0)->shape, &output = first.GetOutput()->shape;
-    return first.Is<qir::Conv2DLayer>() && output.Back() > 4 && !input.IsDynamic() &&
+    return first.Is<qir::Conv2DLayer>() && output.Back() > kFewChannels && !input.IsDynamic() &&
            !function.GetFirstInput()->shape.IsDynamic() &&
            !function.GetSecondInput()->shape.IsDynamic() && input.type == output.type;
   }
@@ -81,14 +89,16 @@ class Fusion {
     return TilingApiQuery(settings_.target, settings_.options, group, {.excludeSmallBlocks = true});
   }
 
-  // Factors of a channel-wise layer come from memory, before the command starts.
-  static bool ReadsItself(const qir::CompositeLayer& group) {
+  // Returns whether the group would compute the factors of its own channel-wise layer. That is
+  // impossible, since a command loads factors from memory before it starts.
+  static bool ComputesOwnFactors(const qir::CompositeLayer& group) {
     const auto* channelWise = qir::FindLayer<qir::ChannelWiseBase>(group);
-    return channelWise && IsIn(group.layers, channelWise->GetInput(1));
+    return channelWise && IsComputedIn(group.layers, channelWise->GetInput(1));
   }
 
-  // Operands have changed places: subtractions turn around, too.
-  void Mirror(qir::CompositeLayer& group) const {
+  // After its operands were exchanged, a - b must become a layer that computes b - a, or the other
+  // way round.
+  void MirrorSubtraction(qir::CompositeLayer& group) const {
     auto& function = *qir::FindLayer<qir::ElementWiseBase>(group);
     const bool isSub = function.Is<qir::ElementWiseSubLayer>();
     if (!isSub && !function.Is<qir::ElementWiseRSubLayer>()) return;
@@ -105,7 +115,7 @@ class Fusion {
 
   qir::Graph& graph_;
   const PassSettings& settings_;
-  std::vector<qir::CompositeLayer*> turned_;
+  std::vector<qir::CompositeLayer*> swappedGroups_;  // whose function has exchanged operands
 };
 
 }  // namespace

@@ -9,7 +9,7 @@ bool CanonicalizeGraphPass::Run(qir::Graph& graph) {
   qir::Context& context = graph.GetContext();
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    // Has a command. TransposeConvPass may still spell it out.
+    // The accelerator has a command for this one, and TransposeConvPass may still replace it.
     if (layer.Is<qir::TransposeConv2DVariant>()) continue;
     if (const auto* transposed = layer.As<qir::TransposeConv2DLayer>()) {
       auto builder = qir::GraphBuilder::Before(context, layer);

@@ -5,8 +5,9 @@
 #include "proprietary/backends/zuna/v1/passes/Passes.h"
 #include "qir/Graph.h"
 
-// The accelerator reads filters in blocks of outputs, with the taps in between: an order that
-// reshapes and transposes can make. The result has the shape of the filter all the same.
+// The accelerator reads the weights of a filter in an order of its own, see FilterPacking.h. For
+// filters that the network computes, reshapes and transposes make that order. The reordered filter
+// keeps the shape of the original one.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -14,6 +15,10 @@ namespace {
 using qir::Dimensions;
 using qir::Tensor;
 
+enum ConvolutionOperand : uint32_t { kFilter = 1 };
+
+// Returns how many weights of different channels lie side by side: as many as make 32 bytes. For an
+// 8-bit filter that isn't depthwise, these are two input channels of 16 output channels.
 uint32_t GetBlockSize(const Tensor& filter) {
   return GetElementByteSize(filter.shape.type) == 2 ? 16 : 32;
 }
@@ -22,8 +27,9 @@ Tensor* RepackFilter(qir::GraphBuilder& builder, Tensor* filter) {
   const Dimensions dims = filter->shape;
   const uint32_t block = GetBlockSize(*filter);
   uint32_t outputs = dims[0], taps = dims[1] * dims[2], inputs = dims[3];
-  // Bytes of neighbouring inputs go into one element of 16 bits.
-  if (block == 32) {
+  const bool is8Bit = block == 32;
+  if (is8Bit) {
+    // The accelerator reads the weights of two neighbouring input channels as one unit of 16 bits.
     filter = Reshape(builder, filter, {outputs, taps, inputs / 2, 2});
     filter = Transpose(builder, filter, {0, 3, 1, 2});
     outputs *= 2;
@@ -41,7 +47,7 @@ Tensor* RepackFilter(qir::GraphBuilder& builder, Tensor* filter) {
 bool DWConv2DDynamicWeightRepackPass::Run(qir::Graph& graph) {
   for (qir::Layer& layer : graph) {
     if (!layer.Is<qir::DepthwiseConv2DLayer>() || !layer.HasDynamicWeight()) continue;
-    Tensor* filter = layer.GetInput(1);
+    Tensor* filter = layer.GetInput(kFilter);
     const Dimensions dims = NormalizeTo4D(filter->shape);
     const uint32_t block = GetBlockSize(*filter);
     auto builder = qir::GraphBuilder::Before(graph.GetContext(), layer);
@@ -49,27 +55,29 @@ bool DWConv2DDynamicWeightRepackPass::Run(qir::Graph& graph) {
     filter = Transpose(builder, filter, {0, 2, 1, 3});
     filter = Reshape(builder, filter, dims);
     if (target < compiler::TargetId::ZUNA_2_0) {
-      // A copy between the command that writes the filter and the one that reads it.
-      qir::Shape few = filter->shape;
-      few.SetDimensions({1, 1, 1, 16});
-      builder.Create<qir::LoadLayer>(few, filter, NNTesseract{}, NNMultiplier{}, true);
+      // These generations need another command between the one that writes the filter and the one
+      // that reads it: a small copy that nobody reads.
+      qir::Shape small = filter->shape;
+      small.SetDimensions({1, 1, 1, 16});
+      builder.Create<qir::LoadLayer>(small, filter, NNTesseract{}, NNMultiplier{},
+                                     /*volatility=*/true);
     }
-    layer.SetInput(1, filter);
+    layer.SetInput(kFilter, filter);
   }
   return true;
 }
 
 bool Conv2DDynamicWeightRepackPass::Run(qir::Graph& graph) {
-  std::unordered_map<Tensor*, Tensor*> repacked;  // filters may be shared
+  std::unordered_map<Tensor*, Tensor*> repacked;  // several layers may share a filter
   for (qir::Layer& layer : graph) {
     if (!layer.Is<qir::Conv2DLayer>() || !layer.HasDynamicWeight()) continue;
-    Tensor* filter = layer.GetInput(1);
+    Tensor* filter = layer.GetInput(kFilter);
     Tensor*& result = repacked[filter];
     if (!result) {
       auto builder = qir::GraphBuilder::Before(graph.GetContext(), layer);
       result = RepackFilter(builder, filter);
     }
-    layer.SetInput(1, result);
+    layer.SetInput(kFilter, result);
   }
   return true;
 }

@@ -9,6 +9,8 @@ using qir::Constant;
 using qir::Shape;
 using qir::Tensor;
 
+enum FullyConnectedOperand : uint32_t { kInput, kWeights, kBias };
+
 bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
   const auto isCandidate = [&](const qir::Conv2DLayer& layer) {
     return IsFullyConnectedLikeConv(settings.target, layer);
@@ -24,26 +26,29 @@ bool FCActZeroSkippingWorkaroundPass::Run(qir::Graph& graph) {
     const auto* connected = layer.As<qir::FullyConnectedLayer>();
     if (!connected) continue;
     const qir::Dimensions& output = layer.GetOutput()->shape;
-    const Constant* weights = AsConstant(layer.GetInput(1));
-    if (!weights || output.GetRank() < 2 || output[output.GetRank() - 2] != 1) continue;
+    const Constant* weights = AsConstant(layer.GetInput(kWeights));
+    const bool hasOneRow = output.GetRank() >= 2 && output[output.GetRank() - 2] == 1;
+    if (!weights || !hasOneRow) continue;
     Constant* widened = WidenRows(context, *weights, weights->shape.Back() + 1);
     if (!widened) return false;
 
+    // Make a vector of the input, and append an element that stands for a value other than 0.
     auto builder = qir::GraphBuilder::Before(context, layer);
-    Tensor* input = layer.GetInput(0);
+    Tensor* input = layer.GetInput(kInput);
     const Shape vector = MakeFullyConnectedInput4DType(*connected);
     if (input->shape.Back() != vector.Back()) {
       input = builder.Create<qir::ReshapeLayer>(vector, input)->GetOutput();
     }
-    Shape one = NormalizeTypeTo4D(input->shape), joined = one;
-    one[3] = 1;
+    Shape oneElement = NormalizeTypeTo4D(input->shape), joined = oneElement;
+    oneElement[3] = 1;
     joined[3] += 1;
-    const int32_t zero = IsAsymmetric(one.type) ? one.GetZeroPoint() : 0;
-    Constant* element = context.CreateFilledConstant(one, zero + 1);
+    const int32_t zeroPoint = IsAsymmetric(oneElement.type) ? oneElement.GetZeroPoint() : 0;
+    Constant* element = context.CreateFilledConstant(oneElement, zeroPoint + 1);
     if (!element) return false;
-    input = builder.Create<qir::ConcatLayer>(joined, {input, element}, 3u)->GetOutput();
+    input = builder.Create<qir::ConcatLayer>(joined, {input, element}, /*axis=*/3u)->GetOutput();
+
     const qir::Layer* result = builder.Create<qir::FullyConnectedLayer>(
-        layer.GetOutput()->shape, {input, widened, layer.GetInput(2)});
+        layer.GetOutput()->shape, {input, widened, layer.GetInput(kBias)});
     layer.GetOutput()->ReplaceAllUsesWith(result->GetOutput());
     graph.Erase(&layer);
   }

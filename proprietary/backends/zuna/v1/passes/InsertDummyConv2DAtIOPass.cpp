@@ -9,7 +9,8 @@ namespace {
 using qir::Dimensions;
 using qir::Tensor;
 
-// So few channels that the gaps behind each pixel would be larger than the picture.
+// Returns whether the tensor has so few channels that the gaps between its pixels would take more
+// memory than the pixels, and whether a convolution can read it, or write it, without gaps.
 bool IsNarrow(const Tensor& tensor, bool isInput) {
   const qir::Shape& shape = tensor.shape;
   const auto dims = TryNormalizeTo4D(shape);
@@ -21,7 +22,8 @@ bool IsNarrow(const Tensor& tensor, bool isInput) {
   return hasEvenRows && width % 16 == 0 && (!isInput || width <= 1024);
 }
 
-bool BridgesGaps(const qir::Layer& layer) {
+// Returns whether the layer itself can read and write images without gaps.
+bool NeedsNoGaps(const qir::Layer& layer) {
   return layer.Is<qir::Conv2DLayer, qir::DepthToSpaceLayer>();
 }
 
@@ -29,9 +31,10 @@ bool BridgesGaps(const qir::Layer& layer) {
 
 bool InsertDummyConv2DAtIOPass::Run(qir::Graph& graph) {
   qir::Context& context = graph.GetContext();
-  // Null when the accelerator can't run it.
-  const auto insert = [&](Tensor& tensor, qir::LayerList::iterator position,
-                          const qir::LayerOrigin* origin) -> qir::Layer* {
+  // Inserts a dummy convolution that reads `tensor`. Returns nullptr when the accelerator can't run
+  // it.
+  const auto insertDummy = [&](Tensor& tensor, qir::LayerList::iterator position,
+                               const qir::LayerOrigin* origin) -> qir::Layer* {
     qir::LayerList candidate;
     qir::GraphBuilder builder(context, candidate, origin);
     CreateDummyConv2D(builder, tensor.shape, &tensor, GetCopyingWeight(tensor.shape));
@@ -43,17 +46,17 @@ bool InsertDummyConv2DAtIOPass::Run(qir::Graph& graph) {
   };
 
   for (qir::Input* input : graph.GetInputs()) {
-    const auto needsBridge = [](const qir::InputLink& use) { return !BridgesGaps(*use.user); };
-    if (!IsNarrow(*input, /*isInput=*/true) || !llvm::any_of(input->uses, needsBridge)) continue;
-    if (qir::Layer* dummy = insert(*input, graph.begin(), nullptr)) {
+    const auto needsGaps = [](const qir::InputLink& use) { return !NeedsNoGaps(*use.user); };
+    if (!IsNarrow(*input, /*isInput=*/true) || !llvm::any_of(input->uses, needsGaps)) continue;
+    if (qir::Layer* dummy = insertDummy(*input, graph.begin(), /*origin=*/nullptr)) {
       input->ReplaceUsesExcept(dummy->GetOutput(), dummy);
     }
   }
   for (qir::OutputLayer* output : graph.outputs) {
     Tensor& tensor = *output->GetInput(0);
     const qir::Layer* producer = tensor.GetProducer();
-    if (!producer || BridgesGaps(*producer) || !IsNarrow(tensor, /*isInput=*/false)) continue;
-    if (qir::Layer* dummy = insert(tensor, PositionOf(output), producer->origin)) {
+    if (!producer || NeedsNoGaps(*producer) || !IsNarrow(tensor, /*isInput=*/false)) continue;
+    if (qir::Layer* dummy = insertDummy(tensor, PositionOf(output), producer->origin)) {
       output->SetInput(0, dummy->GetOutput());
     }
   }

@@ -11,7 +11,12 @@ namespace {
 using compiler::TargetId;
 using qir::Tensor;
 
-bool IsNarrow(const Tensor& tensor) { return !tensor.shape.empty() && tensor.shape.Back() <= 4; }
+// Up to this number of channels, tensors have a layout of their own.
+constexpr uint32_t kFewChannels = 4;
+
+bool HasFewChannels(const Tensor& tensor) {
+  return !tensor.shape.empty() && tensor.shape.Back() <= kFewChannels;
+}
 
 }  // namespace
 
@@ -26,21 +31,23 @@ bool InsertPitchBridgingLayersPass::Run(qir::Graph& graph) {
     if (!rearrangesBlocks && !reshapes) continue;
     Tensor& input = *layer.GetInput(0);
     Tensor& output = *layer.GetOutput();
-    // Whoever shares an input of the network may want another layout.
+    // Inputs and outputs of the network can have the layout that this layer needs, unless other
+    // layers read them, too.
     const bool isOwnInput = input.IsInput() && input.HasSingleUse();
-    const bool before = IsNarrow(input) && !(rearrangesBlocks && isOwnInput);
-    const bool behind = IsNarrow(output) && !(rearrangesBlocks && IsOnlyGraphOutput(output));
+    const bool needsBridgeBefore = HasFewChannels(input) && !(rearrangesBlocks && isOwnInput);
+    const bool needsBridgeBehind =
+        HasFewChannels(output) && !(rearrangesBlocks && IsOnlyGraphOutput(output));
 
     qir::LayerList bridges;
     qir::GraphBuilder builder(graph.GetContext(), bridges, layer.origin);
-    // A copy can make room behind each pixel, but only a convolution takes it away.
-    const auto make = [&](Tensor& tensor, bool convolves) {
-      return convolves
+    // A copy can add gaps between pixels, but only a convolution can remove them.
+    const auto makeBridge = [&](Tensor& tensor, bool isConvolution) {
+      return isConvolution
                  ? CreateDummyConv2D(builder, tensor.shape, &tensor, GetCopyingWeight(tensor.shape))
                  : builder.Create<qir::ReshapeLayer>(tensor.shape, &tensor)->GetOutput();
     };
-    Tensor* bridgedInput = before ? make(input, true) : nullptr;
-    Tensor* bridgedOutput = behind ? make(output, hasOldTarget) : nullptr;
+    Tensor* bridgedInput = needsBridgeBefore ? makeBridge(input, /*isConvolution=*/true) : nullptr;
+    Tensor* bridgedOutput = needsBridgeBehind ? makeBridge(output, hasOldTarget) : nullptr;
     const auto fits = [&](const qir::Layer& bridge) {
       return TilingApiQuery(settings.target, settings.options, bridge,
                             {.excludeSmallBlocks = true});
@@ -49,6 +56,7 @@ bool InsertPitchBridgingLayersPass::Run(qir::Graph& graph) {
       LogWarning("Fail to insert pitch bridging layers for {}", layer.GetKindName());
       continue;
     }
+
     for (const qir::Layer& bridge : bridges) dummies.insert(&bridge);
     if (bridgedInput) {
       graph.MoveBefore(PositionOf(&layer), bridges, bridgedInput->GetProducer());

@@ -4,7 +4,8 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// A copy of a part, element by element.
+// Returns whether the layer only copies a part of an image: without strides, and not to force a
+// copy.
 bool IsPlain(const qir::LoadLayer& load) {
   const auto source = TryNormalizeTo4D(load.GetInput(0)->shape);
   return !load.volatility && load.pitchMultiplier == NNMultiplier{} && source &&

@@ -12,7 +12,7 @@
 
 namespace quiren::zuna::V1_X {
 
-// What a graph is prepared for. The options must outlive it.
+// What a graph is prepared for. The options must outlive the settings.
 struct PassSettings {
   compiler::TargetId::Kind target;
   const CompilerOptions& options;
@@ -25,7 +25,7 @@ struct PassWithSettings : qir::Pass {
   PassSettings settings;
 };
 
-// Converts operands and results that the accelerator can't rescale on its way.
+// Adds requantisations where a command can't bring an operand or a result to its scale by itself.
 struct RequantizationPass : qir::Pass {
   explicit RequantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
   bool Run(qir::Graph& graph) override;
@@ -33,14 +33,17 @@ struct RequantizationPass : qir::Pass {
   compiler::TargetId::Kind target;
 };
 
-// Puts layers that have a command in place of those that have none.
+// Replaces each layer that the accelerator has no command for by layers that have one; see
+// Legalize.h.
 struct CanonicalizeGraphPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool Run(qir::Graph& graph) override;
 };
 
-// For passes that put in convolutions by 1, or plain copies, which only change how a tensor lies in
-// memory. Where neighbours can do that, passes over the commands take them out again.
+// The base of passes that insert dummy layers: convolutions that multiply by 1, or plain copies.
+// These only change how a tensor lies in memory, for example whether there are gaps between its
+// pixels. Where a neighbouring command can do that as well, passes over the commands remove the
+// dummy again.
 struct DummyLayerPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool ProvidesResult() const override { return true; }
@@ -48,15 +51,16 @@ struct DummyLayerPass : PassWithSettings {
   std::unordered_set<const qir::Layer*> dummies;
 };
 
-// A convolution reads and writes pictures of few channels without gaps. Lets one do so for inputs
-// and outputs of the network that other layers use.
+// Convolutions can read and write images of few channels without gaps between the pixels. Most
+// other layers can't. This pass inserts a dummy convolution behind inputs of the network, and
+// before outputs, so that these need no gaps.
 struct InsertDummyConv2DAtIOPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
   bool Run(qir::Graph& graph) override;
 };
 
-// Filters that the network computes come in the order of the graph. These passes let the
-// accelerator bring them into its own.
+// The accelerator reads filters in an order of its own. Constant filters are reordered while
+// compiling. For filters that the network computes, these passes insert layers that reorder them.
 struct DWConv2DDynamicWeightRepackPass : qir::Pass {
   explicit DWConv2DDynamicWeightRepackPass(compiler::TargetId::Kind targetKind)
       : target(targetKind) {}
@@ -68,37 +72,39 @@ struct Conv2DDynamicWeightRepackPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Convolutions that cover their whole picture run faster as fully connected layers.
+// Replaces convolutions whose filter covers the whole image by fully connected layers, which run
+// faster.
 struct FCLikeConv2DToFCPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool Run(qir::Graph& graph) override;
 };
 
-// ZUNA 1.5 skips inputs of 0, and must not skip all of a vector: adds an element that isn't 0, with
-// a weight of 0.
+// ZUNA 1.5 skips inputs of fully connected layers that are 0, but must not skip all of them. This
+// pass adds an input that isn't 0, with weights of 0.
 struct FCActZeroSkippingWorkaroundPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Spells transposed convolutions out in small plain ones.
+// Replaces transposed convolutions by several small plain ones.
 struct TransposeConvPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Moves up to four layers that one command computes into a composite.
+// Moves up to four layers that one command can compute into a composite layer; see FusionStages.h.
 struct BaselineOperationFusionPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool Run(qir::Graph& graph) override;
 };
 
-// Layers that rearrange pixels can't change the room between them. Where one meets few channels, a
-// layer before or behind it does.
+// A DepthToSpaceLayer can't change the gaps between pixels, which depend on the layout of the
+// tensor, nor can a reshape on ZUNA 1.5 and 1.7. Where the input or the result of these layers has
+// few channels, and so a layout of its own, this pass inserts a dummy layer before or behind them.
 struct InsertPitchBridgingLayersPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
   bool Run(qir::Graph& graph) override;
 };
 
-// One copy in place of two in a row.
+// Replaces two copies in a row by one.
 struct LoadFusionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };

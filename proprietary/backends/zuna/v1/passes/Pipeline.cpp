@@ -15,19 +15,24 @@ namespace quiren::zuna::V1_X {
 using compiler::ConstantFoldingPass;
 using compiler::TargetId;
 
-// Commands transpose more pictures than they reshape.
-static bool HasFewPictures(llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simpler) {
-  return llvm::all_of(simpler, [](const qir::Layer& layer) {
+// Decides whether SimplifyGraphPass may replace some layers by `simplified`. A command can
+// transpose larger batches than it can reshape, so a reshape in place of a transposition may be
+// impossible.
+static bool AreReshapesSupported(llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simplified) {
+  return llvm::all_of(simplified, [](const qir::Layer& layer) {
     return !layer.Is<qir::ReshapeLayer>() ||
            (IsReshapeDimensionSupported(layer, kMaxBatch) &&
             qir::NormalizeTo4D(layer.GetOutput()->shape)[0] <= kMaxBatch);
   });
 }
 
-// In other proportions, the picture may be too wide for a window that moves. One that covers it all
-// takes 16 channels at a time, and commands count no further than 255.
+// Decides whether ReshapeHeightAndWidthPass may reshape the image of a pool. With other
+// proportions, it may be too wide for a moving window, so the pool must cover the whole image. Then
+// it is computed in tiles of 16 channels, of which a command can have 255.
 static bool IsReshapablePool(const qir::Layer& layer) {
-  return IsGlobalPooling(layer, PoolWindowLimits) && layer.GetOutput()->shape.Back() <= 255 * 16;
+  constexpr uint32_t kMaxTiles = 255, kTileChannels = 16;
+  return IsGlobalPooling(layer, PoolWindowLimits) &&
+         layer.GetOutput()->shape.Back() <= kMaxTiles * kTileChannels;
 }
 
 qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
@@ -39,14 +44,15 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   pipeline.Add<RequantizationPass>(target);
   pipeline.Add<ConstantFoldingPass>();
   pipeline.Add<CanonicalizeGraphPass>(settings);
-  // What this makes may still have to be requantised, or to become a fully connected layer.
+  // TransposeConvPass makes plain convolutions. It must come before the passes that requantise
+  // these, or make fully connected layers of them.
   if (options.softwareDeconv) {
     pipeline.Add<TransposeConvPass>();
     pipeline.Add<CanonicalizeGraphPass>(settings);
   }
   pipeline.Add<ConstantFoldingPass>();
   pipeline.Add<qir::NormalizeShapePass>();
-  pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
+  pipeline.Add<qir::SimplifyGraphPass>(AreReshapesSupported);
   pipeline.Add<qir::QuantizationPass>(target);
   pipeline.Add<qir::DequantizationPass>(target);
   pipeline.Add<RequantizationPass>(target);
@@ -61,7 +67,7 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   if (target >= TargetId::ZUNA_2_0) pipeline.Add<Conv2DDynamicWeightRepackPass>();
   if (target == TargetId::ZUNA_1_5) pipeline.Add<FCActZeroSkippingWorkaroundPass>();
   pipeline.Add<qir::ReshapeHeightAndWidthPass>(IsReshapablePool);
-  pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
+  pipeline.Add<qir::SimplifyGraphPass>(AreReshapesSupported);
   if (target != TargetId::ZUNA_2_1 && !compiler::graphite::GetAgentNames(options).empty()) {
     pipeline.Add<GNOPass>(target, options);
   }
@@ -71,7 +77,7 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   pipeline.Add<BaselineOperationFusionPass>(settings);
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   pipeline.Add<qir::NormalizeShapePass>();
-  pipeline.Add<qir::SimplifyGraphPass>(HasFewPictures);
+  pipeline.Add<qir::SimplifyGraphPass>(AreReshapesSupported);
   pipeline.Add<InsertPitchBridgingLayersPass>(settings);
   pipeline.Add<LoadFusionPass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::LoadLayer>>();

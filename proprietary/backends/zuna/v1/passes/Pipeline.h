@@ -5,11 +5,11 @@
 
 namespace quiren::zuna::V1_X {
 
-// All that happens to a graph until LowerQirToCommandInfoPass, the last one, has made commands of
-// it.
+// Returns the passes that prepare a graph for the accelerator. The last one,
+// LowerQirToCommandInfoPass, makes commands of it.
 qir::PassPipeline MakeQirPipeline(compiler::TargetId::Kind target, const CompilerOptions& options);
 
-// The layers that those passes put in only to change how a tensor lies in memory.
+// Returns the dummy layers that these passes have inserted; see DummyLayerPass.
 std::unordered_set<const qir::Layer*> FindDummyLayers(const qir::PassList& completed);
 
 }  // namespace quiren::zuna::V1_X

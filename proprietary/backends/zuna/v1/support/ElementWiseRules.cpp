@@ -6,11 +6,12 @@
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/legalization/ElementWise.h"
+#include "proprietary/backends/zuna/v1/HiddenShift.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 #include "qir/LayerQueries.h"
 #include "qir/Numbers.h"
 
-// Functions of one or two operands, and conversions between types.
+// Rules for functions of one or two operands, and for conversions between types.
 
 namespace quiren::zuna::V1_X {
 
@@ -19,24 +20,25 @@ using compiler::TargetId;
 
 namespace {
 
-// Whether the element-wise stage can hold the factors that bring the operands of a sum to one
-// scale, or a product to that of its result.
+// Returns whether the element-wise stage can hold the factor that brings a product to the scale of
+// the result, or the two factors that bring the operands of a sum there. A multiplier of 0 stands
+// for a factor that is too large.
 bool AreScalesSupported(const Shape& a, const Shape& b, const Shape& result, bool isProduct) {
   if (IsFloat(a.type) || IsFloat(result.type)) return true;
-  constexpr int32_t kMostShift = 31;
-  const bool isByte = GetDataTypeSize(a.type) == 1;
+  constexpr int32_t kMaxShift = 31;  // in the command, beside the hidden shift
   if (isProduct) {
-    const int32_t leastShift = isByte ? 19 : 31;
-    const float factor = a.GetScale() * b.GetScale() / result.GetScale();  // as the command has it
-    const QuantizedMultiplier quantized = QuantizeMultiplier(factor, leastShift);
-    return quantized.multiplier != 0 && quantized.shift <= leastShift + kMostShift;
+    const int32_t hiddenShift = GetHiddenShiftOfProduct(a.type);
+    // In single precision, as the encoder computes it.
+    const float factor = a.GetScale() * b.GetScale() / result.GetScale();
+    const QuantizedMultiplier quantized = QuantizeMultiplier(factor, hiddenShift);
+    return quantized.multiplier != 0 && quantized.shift <= hiddenShift + kMaxShift;
   }
-  const int32_t leastShift = isByte ? 11 : 19;
-  const auto first = QuantizeMultiplier(a.GetScale() / result.GetScale(), leastShift);
-  const auto second = QuantizeMultiplier(b.GetScale() / result.GetScale(), leastShift);
+  const int32_t hiddenShift = GetHiddenShift(a.type);
+  const auto first = QuantizeMultiplier(a.GetScale() / result.GetScale(), hiddenShift);
+  const auto second = QuantizeMultiplier(b.GetScale() / result.GetScale(), hiddenShift);
   return first.multiplier != 0 && second.multiplier != 0 &&
-         std::min(first.shift, second.shift) <= leastShift + kMostShift &&
-         std::abs(first.shift - second.shift) <= kMostShift;
+         std::min(first.shift, second.shift) <= hiddenShift + kMaxShift &&
+         std::abs(first.shift - second.shift) <= kMaxShift;
 }
 
 void CheckScales(const Shape& a, const Shape& b, LayerReport& report, bool isProduct = false) {
@@ -44,14 +46,15 @@ void CheckScales(const Shape& a, const Shape& b, LayerReport& report, bool isPro
               "Quantization scale settings violate ZUNA constraint.");
 }
 
-// What most of these layers need.
+// The rules for most of these layers.
 void CheckElements(LayerReport& report) {
   report.NeedSameBitWidth();
   report.NeedBatchBelow256(report.layer.GetInput(0));
 }
 
-// An operand can be repeated as often as is known while compiling. To an open batch it has to come
-// channel by channel.
+// Returns whether one operand can be repeated to the extents of the other one. When only one of
+// them has a dynamic batch, the number of repetitions is unknown: then the other one must have a
+// single value for each channel.
 bool AreExtentsCompatible(const ElementWiseBase& layer, TargetId::Kind target) {
   const Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   if (a->shape.IsDynamic() == b->shape.IsDynamic()) {
@@ -74,7 +77,7 @@ bool HasFactors(const Layer& layer) {
   if (!result.IsQuantized()) return true;
   if (layer.Is<SquareLayer>()) {
     const double factor = double{input.GetScale()} * input.GetScale() / result.GetScale();
-    return QuantizeMultiplier(factor, GetDataTypeSize(input.type) == 1 ? 11 : 19).multiplier != 0;
+    return QuantizeMultiplier(factor, GetHiddenShift(input.type)).multiplier != 0;
   }
   return AreScalesSupported(input, layer.GetInput(1)->shape, result, /*isProduct=*/true);
 }
@@ -86,7 +89,8 @@ void Check(const TanhLayer&, LayerReport& report) {
   const auto getScale = [](const Shape& shape) {
     return shape.IsQuantized() ? shape.GetScale() : 1.0f;
   };
-  report.Need(getScale(report.in) / getScale(report.out) <= 842.0f,
+  constexpr float kMaxRatio = 842;
+  report.Need(getScale(report.in) / getScale(report.out) <= kMaxRatio,
               "The output scales of TanH is too small. (inScale / outScale) should < 842");
 }
 
@@ -127,9 +131,9 @@ void Check(const PowLayer& layer, LayerReport& report) {
   }
   const float exponent = exponents->front();
   report.Need(std::trunc(exponent) == exponent, "ZUNA only accepts integer exponent.");
-  const auto whole = SaturatingCast<int32_t>(exponent);
-  report.Need(whole >= 0 || report.target >= TargetId::ZUNA_2_0,
-              "Cannot support exp < 0. Now got {}", whole);
+  const auto integer = SaturatingCast<int32_t>(exponent);
+  report.Need(integer >= 0 || report.target >= TargetId::ZUNA_2_0,
+              "Cannot support exp < 0. Now got {}", integer);
 }
 
 void Check(const ChannelWiseBase& layer, LayerReport& report) {
@@ -148,7 +152,8 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
                 "input2 should be a constant tensor");
     report.Need(IsDivisorSupported(layer), "Invalid 2nd constant input for Div");
   } else if (!layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>()) {
-    CheckScales(first.shape, second.shape, report, layer.Is<ElementWiseMulLayer>());
+    CheckScales(first.shape, second.shape, report,
+                /*isProduct=*/layer.Is<ElementWiseMulLayer>());
   }
   report.Need(AreExtentsCompatible(layer, report.target),
               "Dimensions of input1 and input2 should be equal or compatible.");
@@ -175,7 +180,8 @@ void CheckAlways(const RequantizeLayer& layer, LayerReport& report) {
   CheckNotPerChannel(layer, report);
   report.Need(!ChangesSign(layer),
               "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8");
-  // Their convolutions don't make numbers larger, and leave it to the element-wise stage.
+  // Before ZUNA 2.0, convolutions can't multiply by 1 or more. So the element-wise stage must be
+  // able to.
   report.Need(report.target >= TargetId::ZUNA_2_0 || CanRescale(layer),
               "Quantization scale settings violate ZUNA constraint.");
 }

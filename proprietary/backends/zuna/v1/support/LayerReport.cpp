@@ -18,8 +18,9 @@ using namespace qir;
 
 namespace {
 
-// The runtime writes an open batch into the commands of these.
-bool TakesOpenBatch(const Layer& layer) {
+// Returns whether the batch may be dynamic: the runtime can write it into the commands of these
+// layers.
+bool SupportsDynamicBatch(const Layer& layer) {
   return layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, Conv2DLayer,
                   DepthwiseConv2DLayer, GroupConv2DLayer, Conv3DLayer, FullyConnectedLayer,
                   ElementWiseAddLayer, ElementWiseSubLayer, ElementWiseRSubLayer,
@@ -27,16 +28,18 @@ bool TakesOpenBatch(const Layer& layer) {
                   Pool2DBase, Pool3DBase, ResizeLayer>();
 }
 
-// Commands hold extents in 16 bits, but for channels that they read. Of larger tensors nothing
-// would fit in the end, but rewriting them could take for ever.
+// Returns whether a command can hold the extents: they have fields of 16 bits, except for the
+// channels of operands. Larger tensors would be rejected by CheckFit as well, but legalising them
+// could take very long.
 bool HasReachableSize(const Shape& shape, bool isResult) {
-  const auto picture = TryNormalizeTo4D(shape);
-  if (!picture) return false;
-  const bool isBatchOpen = picture->IsDynamic();
-  for (size_t i = isBatchOpen ? 1 : 0; i < (isResult ? 4 : 3); ++i) {
-    if ((*picture)[i] > UINT16_MAX) return false;
+  const auto dims = TryNormalizeTo4D(shape);  // batch, height, width, channels
+  if (!dims) return false;
+  const bool isBatchDynamic = dims->IsDynamic();
+  const size_t firstAxis = isBatchDynamic ? 1 : 0, endAxis = isResult ? 4 : 3;
+  for (size_t i = firstAxis; i < endAxis; ++i) {
+    if ((*dims)[i] > UINT16_MAX) return false;
   }
-  return isBatchOpen || IsReachable(shape);
+  return isBatchDynamic || IsReachable(shape);
 }
 
 }  // namespace
@@ -46,7 +49,7 @@ LayerReport::LayerReport(SupportChecker& checker, const CompileSettings& setting
     : zuna::LayerReport(checker, settings.options, checked),
       target(settings.target),
       questions(settings.questions),
-      isBatchOpen_(settings.isBatchOpen) {}
+      isBatchDynamic_(settings.isBatchDynamic) {}
 
 std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) const {
   return Legalize(context, expanded, target, options, questions);
@@ -69,13 +72,13 @@ void LayerReport::CheckOperands() {
   NeedSoundQuantisation();
 }
 
-void LayerReport::CheckFixedExtents() {
+void LayerReport::NeedStaticExtents() {
   for (const Tensor* tensor : GetTensors()) {
     Need(!tensor->shape.IsDynamic(), "Dynamic shape not supported.");
   }
 }
 
-void LayerReport::CheckOpenBatch() {
+void LayerReport::NeedOnlyBatchDynamic() {
   for (const Tensor* tensor : GetTensors()) {
     const Shape& shape = tensor->shape;
     if (shape.GetRank() == 1) {
@@ -89,22 +92,25 @@ void LayerReport::CheckOpenBatch() {
 }
 
 void LayerReport::CheckExtents() {
-  TakesOpenBatch(layer) ? CheckOpenBatch() : CheckFixedExtents();
-  // The runtime can't tell commands with a batch of their own from the others.
-  Need(!isBatchOpen_ || llvm::all_of(layer.GetOutputs(),
-                                     [](const OpResult& result) {
-                                       return !result.shape.empty() && result.shape[0] == kDynamic;
-                                     }),
+  SupportsDynamicBatch(layer) ? NeedOnlyBatchDynamic() : NeedStaticExtents();
+
+  // When the batch of a network is dynamic, the runtime writes it into all commands. So no layer
+  // may have a batch of its own.
+  const auto hasDynamicBatch = [](const OpResult& result) {
+    return !result.shape.empty() && result.shape[0] == kDynamic;
+  };
+  Need(!isBatchDynamic_ || llvm::all_of(layer.GetOutputs(), hasDynamicBatch),
        "fixed batch in a network with dynamic batch");
   if (!IsSupported()) return;
+
   const auto needReachable = [this](const Tensor& tensor, bool isResult) {
     Need(HasReachableSize(tensor.shape, isResult), "the shape {} is too large",
          tensor.shape.dims());
   };
   for (const Tensor* input : InputMapper::GetInputs(layer)) {
-    if (input) needReachable(*input, false);
+    if (input) needReachable(*input, /*isResult=*/false);
   }
-  for (const OpResult& result : layer.GetOutputs()) needReachable(result, true);
+  for (const OpResult& result : layer.GetOutputs()) needReachable(result, /*isResult=*/true);
   if (!IsSupported()) return;
   NeedStatedExtents();
 }
@@ -113,8 +119,8 @@ template <typename F>
 void LayerReport::NeedBatch(llvm::ArrayRef<const Tensor*> others, F isValid, const char* reason) {
   if (layer.HasDynamicOutput()) return;
   const auto check = [&](const Tensor& tensor) {
-    const auto picture = TryNormalizeTo4D(tensor.shape);
-    Need(picture && isValid((*picture)[Dimensions::N]), "{}", reason);
+    const auto dims = TryNormalizeTo4D(tensor.shape);
+    Need(dims && isValid((*dims)[Dimensions::N]), "{}", reason);
   };
   for (const OpResult& result : layer.GetOutputs()) check(result);
   for (const Tensor* tensor : others) check(*tensor);
@@ -137,9 +143,10 @@ void LayerReport::NeedNoConvolutionBehindOneChannel() {
 }
 
 void LayerReport::NeedChannelsForConvolution(const Conv2DBase& convolution) {
-  const uint32_t most = GetDataTypeSize(convolution.GetOutput()->shape.type) == 1 ? 8194 : 4095;
-  Need(convolution.GetInput(0)->shape.Back() <= most,
-       "input channel should be less than or equal to {}", most);
+  const bool is8Bit = GetDataTypeSize(convolution.GetOutput()->shape.type) == 1;
+  const uint32_t maxChannels = is8Bit ? 8194 : 4095;
+  Need(convolution.GetInput(0)->shape.Back() <= maxChannels,
+       "input channel should be less than or equal to {}", maxChannels);
 }
 
 void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
@@ -153,31 +160,33 @@ void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
   }
 }
 
-// Old generations reshape pictures of few channels only between two convolutions, which take no
-// more pictures than a command can count.
-static bool HasTooManyPictures(const Layer& layer) {
-  const auto isBeyond = [](const qir::Tensor& tensor) {
-    return !tensor.shape.empty() && tensor.shape.Back() <= 4 &&
+// Before ZUNA 2.0, InsertPitchBridgingLayersPass puts convolutions around a reshape of few
+// channels. Returns whether the batch is too large for them.
+static bool IsBatchTooLargeForBridges(const Layer& layer) {
+  constexpr uint32_t kFewChannels = 4;
+  const auto isTooLarge = [](const qir::Tensor& tensor) {
+    return !tensor.shape.empty() && tensor.shape.Back() <= kFewChannels &&
            NormalizeTo4D(tensor.shape)[Dimensions::N] > kMaxBatch;
   };
-  return layer.Is<ReshapeLayer>() && (isBeyond(*layer.GetInput(0)) || isBeyond(*layer.GetOutput()));
+  return layer.Is<ReshapeLayer>() &&
+         (isTooLarge(*layer.GetInput(0)) || isTooLarge(*layer.GetOutput()));
 }
 
 void LayerReport::CheckFit() {
   const auto& expansion = GetExpansion();
   if (!Need(expansion.has_value(), "cannot be made of the accelerator's operations")) return;
-  const LayerList& layers = expansion->layers;
+  const LayerList& layers = expansion->layers;  // empty when the layer has a command of its own
   for (const Layer& part : layers) {
-    if (!isBatchOpen_) {
+    if (!isBatchDynamic_) {
       for (const OpResult& result : part.GetOutputs()) NeedReachable(result);
     }
     const auto* convolution = part.As<Conv2DLayer>();
     if (!convolution) continue;
     if (!IsFullyConnectedLikeConv(target, *convolution)) NeedChannelsForConvolution(*convolution);
-    NeedSmallPadding(convolution->padding);  // windows that grew reach further
+    NeedSmallPadding(convolution->padding);  // legalising can enlarge filters, and so the padding
   }
   if (target < compiler::TargetId::ZUNA_2_0) {
-    Need(!HasTooManyPictures(layer) && llvm::none_of(layers, HasTooManyPictures),
+    Need(!IsBatchTooLargeForBridges(layer) && llvm::none_of(layers, IsBatchTooLargeForBridges),
          "too many pictures with few channels");
   }
   Need(layers.empty() ? HasFactors(layer) : llvm::all_of(layers, HasFactors),

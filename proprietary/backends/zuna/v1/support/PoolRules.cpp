@@ -5,7 +5,7 @@
 #include "proprietary/backends/zuna/WindowFit.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 
-// Windows that are moved over a picture, and what is worked out over whole axes.
+// Rules for pools, and for layers that reduce or normalise whole axes.
 
 namespace quiren::zuna::V1_X {
 
@@ -14,17 +14,17 @@ using compiler::TargetId;
 
 namespace {
 
-// Nothing is against the reductions of most axes, but what lies before them is counted in a batch.
+// The axes before a reduced one become the batch of the command, which can't be larger than 255.
 void CheckReducedAxes(const ReduceBase& layer, LayerReport& report) {
   const Shape& in = report.in;
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
   const int32_t rank = in.GetRank();
-  uint64_t before = 1;
+  uint64_t batch = 1;
   for (int32_t i = 0; i < rank; ++i) {
     if (llvm::is_contained(axes, i) || llvm::is_contained(axes, i - rank)) {
-      report.Need(before < 256, "The size before reduced axis {} cannot exceed 255", i);
+      report.Need(batch < 256, "The size before reduced axis {} cannot exceed 255", i);
     } else {
-      before *= in[i];
+      batch *= in[i];
     }
   }
 }
@@ -39,14 +39,16 @@ void Check(const L2Pool2DLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   CheckWindow(layer, report, PoolWindowLimits);
 }
-// Larger windows are made of smaller ones, but for averages.
+// A larger window can be replaced by several smaller ones, except for averages.
 void Check(const Pool3DBase& layer, LayerReport& report) {
   CheckWindow(layer, report, PoolWindowLimits, /*canCascade=*/!layer.Is<AvgPool3DLayer>());
 }
 
 void Check(const ReduceBase& layer, LayerReport& report) {
+  constexpr uint32_t kFewChannels = 4;  // up to this number, tensors have a layout of their own
   if (report.target < TargetId::ZUNA_2_0 &&
-      !report.Need(report.out.Back() > 4, "The output channel cannot less equal than 4")) {
+      !report.Need(report.out.Back() > kFewChannels,
+                   "The output channel cannot less equal than 4")) {
     return;
   }
   CheckReducedAxes(layer, report);
@@ -56,10 +58,10 @@ void Check(const MeanLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   const auto& expansion = report.GetExpansion();
   if (!expansion) {
-    const auto picture = TryNormalizeTo4D(report.in);
-    constexpr uint32_t kMostPixels = 262144;
-    if (picture && uint64_t{(*picture)[1]} * (*picture)[2] > kMostPixels) {
-      return report.Reject("The H * W should be less than {}.", kMostPixels);
+    const auto dims = TryNormalizeTo4D(report.in);
+    constexpr uint32_t kMaxPixels = 262144;
+    if (dims && uint64_t{(*dims)[Dimensions::H]} * (*dims)[Dimensions::W] > kMaxPixels) {
+      return report.Reject("The H * W should be less than {}.", kMaxPixels);
     }
     report.Reject("This Mean cannot be mapped to AvgPooling.");
     report.Reject("Support axis on height and width, [1, 2] with 4D input.");
@@ -68,7 +70,7 @@ void Check(const MeanLayer& layer, LayerReport& report) {
     }
     return;
   }
-  report.NeedReshapes("Mean", 65535);
+  report.NeedReshapes("Mean", /*batchLimit=*/65535);
 }
 
 void Check(const SoftMaxLayer& layer, LayerReport& report) {

@@ -3,8 +3,10 @@
 #include "proprietary/backends/zuna/support/SharedRules.h"
 #include "proprietary/backends/zuna/v1/support/LayerReport.h"
 
-// What layers of each kind, or of a family, must keep besides the rules of all layers. The closest
-// one is taken. They run only while nothing is against the layer.
+// Rules for single kinds of layers, and for families of kinds. Each function reports the reasons
+// why the accelerator doesn't support `layer`. Overload resolution picks the function for the
+// layer's class or for its closest base. It is only called when the rules for all layers have found
+// no reason.
 
 namespace quiren::zuna::V1_X {
 
@@ -61,17 +63,18 @@ void Check(const qir::TransposeLayer& layer, LayerReport& report);
 void Check(const qir::ResizeLayer& layer, LayerReport& report);
 void Check(const qir::CropAndResizeLayer& layer, LayerReport& report);
 
-// Whether the element-wise stage can hold the factors that a layer with a command needs.
+// Returns whether the element-wise stage can hold the factors that bring the layer's operands to
+// the scale of its result.
 bool HasFactors(const qir::Layer& layer);
 
-// From one of the asymmetric 8-bit types to the other.
+// Returns whether the layer converts between signed and unsigned asymmetric 8-bit integers.
 inline bool ChangesSign(const qir::RequantizeLayer& layer) {
   const qir::DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
   return from != to && GetDataTypeSize(from) == 1 && GetDataTypeSize(to) == 1 &&
          IsAsymmetric(from) && IsAsymmetric(to);
 }
 
-// Conversions say what is against them whatever else is.
+// Rules that are checked, and reported, even when other rules have found a reason.
 inline void CheckAlways(const qir::Layer&, LayerReport&) {}
 void CheckAlways(const qir::DequantizeLayer& layer, LayerReport& report);
 void CheckAlways(const qir::RequantizeLayer& layer, LayerReport& report);

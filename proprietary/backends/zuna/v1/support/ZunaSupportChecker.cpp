@@ -9,12 +9,13 @@ namespace {
 
 using compiler::TargetId;
 
-bool IsBatchOpen(const qir::Input* input) {
+bool IsBatchDynamic(const qir::Input* input) {
   const qir::Dimensions& dims = input->shape;
   return !dims.empty() && dims[0] == qir::kDynamic;
 }
 
-// The newest generation has commands for all kinds that any has.
+// Returns whether one of ZUNA 1.5 to 2.1 supports this kind of layer. ZUNA 2.1 supports all kinds
+// that the others do.
 bool IsKnown(qir::LayerKind kind) {
   return GetOperationSupportTable(TargetId::ZUNA_2_1).typeMasks[static_cast<size_t>(kind)] != 0;
 }
@@ -26,7 +27,7 @@ ZunaSupportChecker::ZunaSupportChecker(TargetId::Kind target,
                                        const qir::Graph& checkedGraph)
     : SupportChecker("ZUNA", compilerOptions, checkedGraph),
       settings_{target, compilerOptions, MakeBufferQuestions(target, compilerOptions),
-                llvm::any_of(checkedGraph.inputs, IsBatchOpen)} {}
+                llvm::any_of(checkedGraph.inputs, IsBatchDynamic)} {}
 
 void ZunaSupportChecker::VisitLayer(const qir::Layer& layer) {
   if (!IsKnown(layer.GetKind())) return SupportChecker::VisitLayer(layer);

@@ -4,8 +4,8 @@
 
 namespace quiren::zuna::V1_X {
 
-// Which layers ZUNA 1.5, 1.7, 2.0 and 2.1 run. A yes is a promise: the compiler gives such a layer
-// to the accelerator, and fails as a whole when that can't run it.
+// Finds out which layers ZUNA 1.5, 1.7, 2.0 and 2.1 support. The compiler relies on it: if a
+// supported layer can't be compiled for the accelerator after all, the whole compilation fails.
 class ZunaSupportChecker : public SupportChecker {
  public:
   ZunaSupportChecker(compiler::TargetId::Kind target, const CompilerOptions& compilerOptions,

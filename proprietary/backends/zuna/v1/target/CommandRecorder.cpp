@@ -21,9 +21,11 @@ class Recorder {
   bool Record() {
     AuxDataBuilder tables(context_.context, commands_, context_.filters, result_.objects,
                           result_.bindings);
-    std::vector<uint64_t> read;  // by the group so far
+    std::vector<uint64_t> read;  // the tensors that the current group reads
     for (const ci::CommandInfo& command : commands_) {
       tables.Add(command, position_);
+
+      // The second command of a group reads the result of the first one on the chip.
       if (!command.isFusedWithPrevious) {
         read.clear();
         Bind(Field::inputAddress, command.input());
@@ -40,7 +42,9 @@ class Recorder {
         read.push_back(command.weight().tensor->GetId());
         if (!DeclareOperand(command.weight())) return false;
       }
-      // The first command of a group writes nothing, but is told where the group's result goes.
+
+      // The first command of a group writes nothing to memory, but must have the address to which
+      // the second one writes.
       const ci::TensorView& output =
           command.isFusedWithNext ? std::next(command.getIterator())->output() : command.output();
       Bind(Field::outputAddress, output);
@@ -56,6 +60,7 @@ class Recorder {
   }
 
  private:
+  // Records that a field of the current command holds the address at which the view begins.
   void Bind(Field field, const ci::TensorView& view) {
     result_.bindings.Add(position_ + ByteOffset(field), view.tensor->GetId(), dla::Binding::k32Bits,
                          commands_.GetByteOffset(view));
@@ -66,16 +71,18 @@ class Recorder {
     Bind(isConvolved ? Field::convolvedSecondAddress : Field::filterAddress, command.second());
   }
 
+  // Returns how many elements lie between two columns, rows and batches.
   qir::Dimensions GetStrides(const qir::Tensor& tensor) const {
     const ci::TensorPitch& pitch = commands_.pitches.at(&tensor);
     return {pitch.c, pitch.w * pitch.c, pitch.h * pitch.w * pitch.c};
   }
-  // The accelerator keeps floats as halves.
+  // The accelerator stores 32-bit floats in half precision.
   static qir::DataType GetRawType(const qir::Tensor& tensor) {
     return tensor.shape.type == qir::DataType::Float32 ? qir::DataType::Float16 : tensor.shape.type;
   }
 
-  // Results are declared where they are written.
+  // Declares an input of the network or a constant. Results of commands are declared by
+  // DeclareResult.
   bool DeclareOperand(const ci::TensorView& view) {
     const qir::Tensor& tensor = *view.tensor;
     if (tensor.GetProducer() || result_.objects.Find(tensor.GetId())) return true;
@@ -99,16 +106,17 @@ class Recorder {
 
   void DeclareResult(const qir::Tensor& tensor) {
     uint64_t size = commands_.GetByteSize(tensor);
-    // ZUNA 1.5 reads a row beyond the picture that it enlarges.
-    const bool isEnlarged =
+    // When ZUNA 1.5 resizes an image, it can read a row beyond its end.
+    const bool needsExtraRow =
         commands_.target == compiler::TargetId::ZUNA_1_5 &&
         llvm::any_of(commands_.ReadersOf(tensor), [](const ci::CommandInfo* reader) {
           return qir::FindLayer<qir::ResizeLayer>(*reader->layer);
         });
-    if (isEnlarged && size != 0) {
+    if (needsExtraRow && size != 0) {
       const qir::Dimensions strides = GetStrides(tensor);
-      size += uint64_t{strides[1]} *
-              (size / (uint64_t{qir::NormalizeTo4D(tensor.shape)[0]} * strides[2]));
+      const uint64_t rowElements = strides[1], imageElements = strides[2];
+      const uint64_t elements = qir::NormalizeTo4D(tensor.shape)[0] * imageElements;
+      size += rowElements * (size / elements);  // times the size of an element
     }
     if (tensor.IsGraphOutput()) {
       result_.objects.Add(tensor, size, GetRawType(tensor), GetStrides(tensor));
@@ -120,7 +128,7 @@ class Recorder {
   const ci::CommandInfoList& commands_;
   const ci::PassContext& context_;
   RecordedCommands& result_;
-  uint32_t position_ = 0;
+  uint32_t position_ = 0;  // of the current command, in bytes
 };
 
 }  // namespace

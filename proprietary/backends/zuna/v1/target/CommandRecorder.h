@@ -7,15 +7,16 @@
 
 namespace quiren::zuna::V1_X {
 
-// What the rest of the compilation needs to know of finished commands.
+// What the rest of the compilation must know of finished commands, to place their tensors in
+// memory.
 struct RecordedCommands {
-  dla::ObjectDeclTable objects;  // all that needs memory
-  dla::BindingList bindings;     // which command takes whose address
-  OrderGraph order;              // who reads and writes what, group by group
+  dla::ObjectDeclTable objects;  // the tensors and constants that need memory
+  dla::BindingList bindings;     // the fields of commands that hold their addresses
+  OrderGraph order;              // the groups of commands, with the tensors they read and write
 };
 
-// False, and an ERROR line, for a constant that can't be an operand. The commands and what the
-// passes found out must outlive the result.
+// Fills `result`. Logs an ERROR and returns false when a constant can't be an operand. `commands`
+// and `context` must outlive the result, which writes constants later.
 bool RecordCommands(const ci::CommandInfoList& commands, const ci::PassContext& context,
                     RecordedCommands& result);
 

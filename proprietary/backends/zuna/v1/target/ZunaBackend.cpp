@@ -21,7 +21,7 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Which operations of the model each command carries out.
+// Returns the operations of the caller's model that each command carries out, for debugging.
 platforms::OpOriginMap GetOrigins(const ci::CommandInfoList& commands) {
   platforms::OpOriginMap origins;
   uint64_t index = 0;
@@ -29,10 +29,11 @@ platforms::OpOriginMap GetOrigins(const ci::CommandInfoList& commands) {
   return origins;
 }
 
-std::map<uint64_t, uint64_t> GetObjectSizes(const ci::TensorTransferMap& transfers) {
-  std::map<uint64_t, uint64_t> sizes;
-  for (const auto& [id, transfer] : transfers) sizes[id] = transfer.read + transfer.written;
-  return sizes;
+// Returns how many bytes are read and written of each tensor.
+std::map<uint64_t, uint64_t> GetTraffic(const ci::TensorTransferMap& transfers) {
+  std::map<uint64_t, uint64_t> traffic;
+  for (const auto& [id, transfer] : transfers) traffic[id] = transfer.read + transfer.written;
+  return traffic;
 }
 
 }  // namespace
@@ -62,14 +63,16 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   ci::PassContext context(graph.GetContext(), options, GetKind());
   context.dummyConvolutions = FindDummyLayers(passes.completed);
   MemoryManager& manager = device.GetMemoryManager();
-  // The runtime derives open shapes from the graph: as it is now, before commands get their
-  // filters.
-  std::optional<SectionRecord> openGraph;
+
+  // When the batch is dynamic, the runtime derives the shapes of all tensors from the graph. It is
+  // stored before command passes change its filters.
+  std::optional<SectionRecord> storedGraph;
   if (llvm::any_of(graph.inputs,
                    [](const qir::Input* input) { return input->shape.IsDynamic(); })) {
-    openGraph = qir::StoreGraph(graph);
-    if (!openGraph) co_return nullptr;
+    storedGraph = qir::StoreGraph(graph);
+    if (!storedGraph) co_return nullptr;
   }
+
   if (!ci::RunCommandPasses(commands, context)) co_return nullptr;
   std::vector<multicore::CoreCode> cores(1);
   cores[0].commands.resize(commands.size());
@@ -81,14 +84,16 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   if (!RecordCommands(commands, context, recorded)) co_return nullptr;
   cores[0].bindings = std::move(recorded.bindings);
 
-  // The driver sees what all parts of the network need, and may place what they share.
+  // The compiler driver waits here for the other parts of the network. It may place tensors that
+  // several parts share, and gives hints where they lie.
   compiler::EmissionProgress progress;
   progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
   progress.PublishObjects(std::move(recorded.objects));
   co_yield progress;
-  progress.PublishSchedule({std::move(recorded.order), GetObjectSizes(context.transfers)});
+  progress.PublishSchedule({std::move(recorded.order), GetTraffic(context.transfers)});
   if (std::max<uint32_t>(1, options.zunaCores) == 1) co_yield progress;
 
+  // Place the tensors.
   const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
   const auto mapping = compiler::CreateBufferMapping(
       {.options = options,
@@ -99,9 +104,11 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
            [&](std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
              return ci::GetMemoryCost(context.transfers, options, proposed, weight);
            },
-       // What all parts of the network share in L1 stays free of what is this one's own.
+       // With hints, only tensors that several parts of the network share may lie in L1.
        .base = hints ? options.l1Size : 0});
   dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
+
+  // Split the code for several cores, or store what the runtime needs to split it.
   std::optional<MultiCoreSchedule> schedule;
   if (options.zunaCores > 1 && HwConfig::IsKolvexV1()) {
     schedule =
@@ -114,6 +121,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
       LogInfo("This part of the network can't be split: one core of ZUNA computes all of it");
     }
   }
+
   std::vector<Program> programs;
   for (multicore::CoreCode& core : cores) {
     auto program = WriteProgram(manager, core.commands, std::move(core.bindings),
@@ -124,7 +132,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   auto result = MakeResult(graph.GetContext(), manager, progress.objects, std::move(map), programs,
                            std::move(progress.ioMaps));
   if (!result) co_return nullptr;
-  if (openGraph) result->mRawSections.push_back(std::move(*openGraph));
+  if (storedGraph) result->mRawSections.push_back(std::move(*storedGraph));
   if (options.debugInfo) platforms::WriteOpOriginSection(*result, GetOrigins(commands));
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));

@@ -4,8 +4,8 @@
 
 namespace quiren::zuna::V1_X {
 
-// Compiles for ZUNA 1.5 to 2.1: passes over the graph, passes over its commands, and records that
-// get their addresses when the driver has placed everything.
+// Compiles for ZUNA 1.5 to 2.1. Passes over the graph make commands of it, further passes plan
+// these, and they are encoded. They get their addresses when memory is allocated.
 class ZunaBackend : public compiler::Target {
  public:
   using Target::Target;

@@ -18,7 +18,8 @@ constexpr Block kBlocks[] = {
 };
 constexpr Block kFullyConnectedBlocks[] = {
     {0, 1, 1, 512}, {1, 1, 1, 256}, {2, 1, 1, 128}, {3, 1, 1, 64}};
-// The ids 0 and 1 are for two commands that share their tiles. One is as wide as the other is high.
+// A depthwise block is a column of 8 pixels (ids 1 and 3) or a row of 8 pixels (ids 0 and 2). Fused
+// commands use the ids 0 and 1, others 2 and 3.
 constexpr Block kDepthwiseBlocks8Bit[] = {
     {1, 1, 8, 32}, {0, 8, 1, 32}, {3, 1, 8, 32}, {2, 8, 1, 32}};
 constexpr Block kDepthwiseBlocks16Bit[] = {
@@ -28,11 +29,12 @@ bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
   return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-// Engines that only move the channels of a picture work with blocks as deep as these are.
+// Returns the only block for layers that rearrange an input with this number of channels.
 uint8_t GetBlockForChannels(uint32_t channels) {
   return channels == 1 ? Block::W32H16C1 : channels <= 4 ? Block::W16H8C4 : Block::W8H4C16;
 }
 
+// Tells which blocks a command can have. Most rules are limits of the engines.
 class Validator {
  public:
   Validator(TargetId::Kind target, const TileLayerInfo& info, BlockRules rules)
@@ -51,40 +53,51 @@ class Validator {
 
   bool IsValid(const Block& block) const {
     const uint8_t id = block.id;
+    // Only some blocks can skip channels that the command reads without needing them.
     if (info_.invalidC != 0 && first_.Is<qir::ConvolutionBase>() && !IsPlainDepthwise() &&
         !IsOneOf(id, {Block::W8H4C16, Block::W8H2C32, Block::W8H1C64})) {
       return false;
     }
     if (first_.Is<qir::FullyConnectedLayer>()) {
+      constexpr uint32_t kElements = 512;  // in a block
       const uint32_t batch = first_.output.n == qir::kDynamic ? 1 : first_.output.n;
-      return batch * block.c == 512;
+      return batch * block.c == kElements;
     }
     if (IsPlainDepthwise()) return IsValidForDepthwise(block);
-    return (first_.Is<qir::Conv2DBase>() ? IsValidForConvolution(block) : IsValidForOthers(id)) &&
-           (rules_.skipPitches || info_.outputPitch == 0 || FitsPitches(id)) &&
-           (!block.IsWide() || FitsWideBlocks(id)) &&
-           (block.IsWide() || (info_.invalidX == 0 && info_.secondInvalidX == 0));
+
+    const bool isValidForEngine =
+        first_.Is<qir::Conv2DBase>() ? IsValidForConvolution(block) : IsValidWithoutConvolution(id);
+    if (!isValidForEngine) return false;
+    if (!rules_.skipPitches && info_.outputPitch != 0 && !FitsPitches(id)) return false;
+    if (block.IsWide()) return FitsWideBlocks(id);
+    // Only wide blocks can skip columns that the command reads without needing them.
+    return info_.invalidX == 0 && info_.secondInvalidX == 0;
   }
 
  private:
+  // Whether this is a depthwise convolution with one result for each input channel.
   bool IsPlainDepthwise() const { return first_.depthMultiplier == 1; }
-  // The engine that stores results does a reshape of these generations, and pads on its own.
+  // Whether the store engine reshapes the result: it does so on ZUNA 1.5 and 1.7, and has its own
+  // rules for pitches.
   bool IsStoredReshape() const { return info_.traits.isReshape && target_ < TargetId::ZUNA_2_0; }
+  // Whether the layer moves pixels into channels or into the batch, or back.
   bool RearrangesBlocks() const { return first_.block != NNSize{}; }
 
   bool IsValidForDepthwise(const Block& block) const {
-    const uint8_t wideId = rules_.isFused ? 0 : 2;
-    if (block.id == wideId) {
-      return !info_.Find<qir::Pool2DBase>() && info_.input.c <= 4094 / outputBytes_;
+    const uint8_t rowId = rules_.isFused ? 0 : 2;
+    constexpr uint32_t kMaxRowBytes = 4094, kMaxColumnBytes = 32752;  // of a pixel's channels
+    if (block.id == rowId) {
+      return !info_.Find<qir::Pool2DBase>() && info_.input.c <= kMaxRowBytes / outputBytes_;
     }
-    return block.id == wideId + 1 && info_.input.c <= 32752 / outputBytes_;
+    return block.id == rowId + 1 && info_.input.c <= kMaxColumnBytes / outputBytes_;
   }
 
   bool IsValidForGlobalPool(uint8_t id, uint32_t elementBytes) const {
     return elementBytes == 1 ? id <= Block::W4H4C32 : id == Block::W8H4C16;
   }
 
-  bool IsValidForOthers(uint8_t id) const {
+  // For commands that don't begin with a convolution.
+  bool IsValidWithoutConvolution(uint8_t id) const {
     const bool isWide = id >= Block::W16H8C4;
     const uint32_t channels = first_.input.c;
     if (RearrangesBlocks() && id != GetBlockForChannels(channels)) return false;
@@ -106,16 +119,19 @@ class Validator {
 
   bool IsValidForConvolution(const Block& block) const {
     const uint8_t id = block.id;
-    // What the engine reads of a row counts its channels in 16 bits.
-    const uint32_t limit = block.w >= 8   ? 8190
-                           : block.w == 4 ? 16382
-                           : block.w == 2 ? 32766
-                                          : 65554;
-    const uint32_t sumBytes = GetElementByteSize(first_.output.type);
-    if (first_.input.c > limit / sumBytes) return false;
+    // The engine counts the bytes that it reads for a row of a block in 16 bits. So the wider the
+    // block is, the fewer channels a pixel can have.
+    const uint32_t maxPixelBytes = block.w >= 8   ? 8190
+                                   : block.w == 4 ? 16382
+                                   : block.w == 2 ? 32766
+                                                  : 65554;
+    const uint32_t resultBytes = GetElementByteSize(first_.output.type);
+    if (first_.input.c > maxPixelBytes / resultBytes) return false;
+
     if (first_.dilation != NNSize{1, 1}) {
       if (id == Block::W32H16C1) return false;
-      // Columns of a dilated convolution lie apart: the block must hold some of each.
+      // The further the columns that a window reads lie apart, the wider the block has to be. What
+      // counts is the largest power of two that divides the dilation.
       const uint32_t dilation = first_.dilation.width;
       if (dilation % 16 == 8 && id > Block::W8H2C32) return false;
       if (dilation % 8 == 4 && IsOneOf(id, {Block::W2H4C64, Block::W2H2C128, Block::W1H4C128})) {
@@ -123,6 +139,7 @@ class Validator {
       }
       if (dilation % 4 == 2 && id == Block::W1H4C128) return false;
     }
+
     if (first_.Is<qir::TransposeConv2DVariant>() && id == Block::W32H16C1) return false;
     if (first_.Is<qir::DepthwiseConv2DLayer>() && id != Block::W8H4C16) return false;
     if (info_.traits.isElementWise && target_ == TargetId::ZUNA_1_7 && id != Block::W8H4C16 &&
@@ -130,10 +147,13 @@ class Validator {
       return false;
     }
     return !(info_.traits.isPool && block.IsWide()) &&
-           !(info_.traits.isGlobalOnlyPool && !IsValidForGlobalPool(id, sumBytes));
+           !(info_.traits.isGlobalOnlyPool && !IsValidForGlobalPool(id, resultBytes));
   }
 
-  // Blocks of 4 channels or 1 need pixels that lie just so far apart in memory.
+  // Whether the block suits the distances between the pixels in memory. For most blocks, these are
+  // multiples of 16 bytes. With W16H8C4 or W32H16C1, a command writes pixels at multiples of 4
+  // elements or 1. It reads them at exactly this distance, unless it begins with a convolution.
+  // Layers that rearrange blocks, and reshapes on ZUNA 1.5 and 1.7, have rules of their own.
   bool FitsPitches(uint8_t id) const {
     const bool is4 = id == Block::W16H8C4, is1 = id == Block::W32H16C1;
     const uint32_t unit = is1 ? 1 : is4 ? 4 : 16 / outputBytes_;
@@ -162,15 +182,18 @@ class Validator {
                                                : fitsOutput(info_.secondPitch)));
   }
 
+  // Whether the command can have W16H8C4 or W32H16C1, the blocks for up to 4 channels.
   bool FitsWideBlocks(uint8_t id) const {
     const bool is1 = id == Block::W32H16C1;
     if (is1 && !RearrangesBlocks()) return false;
     const bool readsWide = RearrangesBlocks() || (info_.traits.isReshape && !IsStoredReshape());
     const uint32_t channels = readsWide ? first_.input.c : info_.last().output.c;
     if (channels > (is1 ? 1 : 4)) return false;
+
     if (!first_.Is<qir::Conv2DBase>()) return true;
+    constexpr uint64_t kMaxTaps = 64;
     return IsOneOf(first_.stride.width, {1, 2, 4}) && IsOneOf(first_.stride.height, {1, 2, 4}) &&
-           uint64_t{first_.window.width} * first_.window.height <= 64;
+           uint64_t{first_.window.width} * first_.window.height <= kMaxTaps;
   }
 
   const TargetId::Kind target_;

@@ -6,11 +6,12 @@
 namespace quiren::zuna::V1_X::tile {
 
 struct BlockRules {
-  bool skipPitches = false;  // for commands whose tensors have no place in memory yet
-  bool isFused = false;      // the command is one of two that share their tiles
+  bool skipPitches = false;  // ignore how tensors lie in memory, which isn't decided yet
+  bool isFused = false;      // the command is one of two fused ones
 };
 
-// The blocks that the engines can work in for this command, in the order in which they are tried.
+// Returns the shapes of blocks in which the engines can compute the command, in the order in which
+// the tile search tries them.
 llvm::SmallVector<Block, 11> GetValidBlockConfigs(compiler::TargetId::Kind target,
                                                   const TileLayerInfo& info, BlockRules rules);
 

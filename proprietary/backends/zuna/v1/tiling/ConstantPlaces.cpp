@@ -7,7 +7,7 @@
 
 #include "common/Log.h"
 
-// The compressed tables, as they lie in the tree.
+// Puts the file bintemp.gz into the library.
 __asm__(
     ".pushsection .rodata\n"
     ".hidden quirenBinTemp\n"
@@ -23,9 +23,10 @@ extern "C" __attribute__((visibility("hidden"))) const unsigned char quirenBinTe
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
+// The places for one combination of layers, in the format of the file.
 struct Entry {
-  // 0 when there are no places.
-  uint32_t GetLimit() const { return high >> 18; }
+  // The most channels that a tile can have, or 0 if there are no places for this combination.
+  uint32_t GetMaxChannels() const { return high >> 18; }
   ConstantPlaces GetPlaces() const {
     return {low & 0xFF, low >> 8 & 0xFF, low >> 16 & 0xFF,
             low >> 24,  high & 0xFF,     high >> 8 & 0xFF};
@@ -35,10 +36,15 @@ struct Entry {
 };
 
 struct Tables {
-  // By the second command's channels in eights, then whether the first one convolves, the class of
-  // its channel-wise layer and of the second one's, whether either has a PReLU, and the type.
+  // For two fused commands. The indexes are:
+  // - the channels of the second command's tiles, divided by 8 and rounded up, minus 1
+  // - whether the first command has a convolution
+  // - the channelWiseClass of the first command, and that of the second
+  // - whether the first command has a PReLU, and whether the second has one
+  // - the type, as GetTypeClass returns it
   Entry pairs[128][2][4][4][2][2][3];
-  // By whether the channels are whole, then likewise.
+  // For one command. The first index is 1 if there is only one tile along the channels. The others
+  // are those of `pairs` without the second command.
   Entry single[2][2][4][2][3];
 };
 
@@ -65,7 +71,8 @@ const Tables* GetTables() {
   return tables.get();
 }
 
-// The members that have constants, and the one type that all of them must share.
+// Which layers of a command have constants, and their common type. There are no places for
+// constants of different types.
 struct Constants {
   explicit Constants(const TileLayerInfo& info) {
     for (const MemberInfo& member : info.members) {
@@ -94,6 +101,7 @@ struct Constants {
   bool isMixed = false;
 };
 
+// Returns the last index of the tables, or std::nullopt for a type without an entry.
 std::optional<uint32_t> GetTypeClass(qir::DataType type) {
   switch (qir::BaseType(type)) {
     case qir::DataType::Int8:
@@ -110,7 +118,7 @@ std::optional<uint32_t> GetTypeClass(qir::DataType type) {
 }
 
 std::optional<ConstantPlaces> GetPlaces(const Entry& entry, uint32_t channels) {
-  if (entry.GetLimit() == 0 || channels > entry.GetLimit()) return std::nullopt;
+  if (entry.GetMaxChannels() == 0 || channels > entry.GetMaxChannels()) return std::nullopt;
   return entry.GetPlaces();
 }
 
@@ -118,8 +126,9 @@ std::optional<ConstantPlaces> GetPlaces(const Entry& entry, uint32_t channels) {
 
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut) {
+  constexpr uint32_t kMaxChannels = 2048;
   const Constants constants(info);
-  if (channels > 2048 || constants.isMixed) return std::nullopt;
+  if (channels > kMaxChannels || constants.isMixed) return std::nullopt;
   if (constants.type == qir::DataType::Invalid) return ConstantPlaces();
   const std::optional<uint32_t> type = GetTypeClass(constants.type);
   const Tables* tables = GetTables();
@@ -133,8 +142,13 @@ std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,
                                                       uint32_t secondChannels) {
-  const uint32_t firstEights = (firstChannels + 7) / 8, secondEights = (secondChannels + 7) / 8;
-  if (firstEights > 128 || secondEights > 128 || secondEights == 0) return std::nullopt;
+  // The tables count channels in groups of 8.
+  constexpr uint32_t kMaxGroups = 128;
+  const uint32_t firstGroups = (firstChannels + 7) / 8, secondGroups = (secondChannels + 7) / 8;
+  if (firstGroups > kMaxGroups || secondGroups > kMaxGroups || secondGroups == 0) {
+    return std::nullopt;
+  }
+
   const Constants a(first), b(second);
   Constants both = a;
   if (b.type != qir::DataType::Invalid) both.Add(b.type);
@@ -143,9 +157,9 @@ std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first
   const std::optional<uint32_t> type = GetTypeClass(both.type);
   const Tables* tables = GetTables();
   if (!type || !tables) return std::nullopt;
-  return GetPlaces(tables->pairs[secondEights - 1][a.convolves][a.channelWise][b.channelWise]
+  return GetPlaces(tables->pairs[secondGroups - 1][a.convolves][a.channelWise][b.channelWise]
                                 [a.hasPRelu][b.hasPRelu][*type],
-                   firstEights * 8);
+                   firstGroups * 8);
 }
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -5,21 +5,23 @@
 
 #include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
 
-// Where the constants that a command has for each channel lie in the configuration buffer: those of
-// convolution, PReLU and channel-wise layer. The places were searched beforehand, see bintemp/.
+// Where the constants of a command lie in the configuration buffer. A convolution, a PReLU and a
+// channel-wise layer each have constants for every channel. Searching places for them takes long,
+// so it was done beforehand: a table holds the results, and bintemp/ has the program that makes it.
 
 namespace quiren::zuna::V1_X::tile {
 
-// As a record holds them.
+// The six places in the order of the command's fields.
 using ConstantPlaces = std::array<uint32_t, 6>;
 
-// For tiles of so many channels; nothing when there is no room. A command whose channels are cut
-// keeps the constants of the next tile beside those of this one.
+// Returns the places for the tiles of a command, which have `channels` channels each, or
+// std::nullopt if the buffer is too small. `isCut` tells whether there is more than one tile along
+// the channels: then the buffer also holds the constants of the next tile.
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut);
 
-// For two commands that share the buffer. The places are those of both, and belong to the first
-// one's record.
+// Does the same for two fused commands, which share the buffer. The result has the places of both,
+// and goes into the first command.
 std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first,
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,

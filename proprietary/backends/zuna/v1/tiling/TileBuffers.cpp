@@ -16,9 +16,11 @@ ConvClass GetConvClass(const MemberInfo* convolution) {
   return convolution->depthMultiplier == 1 ? ConvClass::Depthwise : ConvClass::DepthMultiplied;
 }
 
-// The record's fields for the convolution buffer. Both commands of a pair get the same pages.
+// Sets the members of `config` for the convolution buffer. Both of two fused commands get the same
+// `pages`.
 void WritePages(TargetId::Kind target, const CBCtx& context, const CBPageAssignment& pages,
                 TileEncodeConfig& config) {
+  constexpr uint32_t kRowBytes = 256;
   config.inputBytes = pages.totalActivationBytes;
   config.filterBytes = pages.totalWeightBytes;
   config.inputPage = pages.activationPages[0];
@@ -27,10 +29,11 @@ void WritePages(TargetId::Kind target, const CBCtx& context, const CBPageAssignm
   config.filterPage2 = pages.weightPages[1];
   config.filterRows = 0;
   if (context.convClass == ConvClass::FullyConnected) {
-    config.filterRows = pages.weightEndPage * (kCBPageSize / 256) - 1;
+    config.filterRows = pages.weightEndPage * (kCBPageSize / kRowBytes) - 1;
   }
-  if (context.weightWorkMode == 3) {
-    config.filterRows = (pages.weightBytes[0] / context.channelTiles + 255) / 256;
+  if (context.weightWorkMode == kAllFilters) {
+    const uint32_t tileBytes = pages.weightBytes[0] / context.channelTiles;
+    config.filterRows = (tileBytes + kRowBytes - 1) / kRowBytes;
   }
 
   config.packMark = 128;
@@ -49,31 +52,34 @@ void WritePages(TargetId::Kind target, const CBCtx& context, const CBPageAssignm
   }
 }
 
-// The ways in which tiles can share the convolution buffer, the most spacious first. While several
-// take turns, the next one is loaded beside the current one, or the filter stays for all of them.
+// The work modes that a command can have, those that need the most room first.
 struct WorkModes {
   WorkModes(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config) {
     const bool isFullyConnected = info.first().Is<qir::FullyConnectedLayer>();
     const bool isCut = config.tileCount.w != 1 || config.tileCount.h != 1;
     if (!isFullyConnected && isCut) {
-      activation = {1};
-      if (target == TargetId::ZUNA_2_1) activation.push_back(5);
+      activation = {kNextTileBeside};
+      if (target == TargetId::ZUNA_2_1) activation.push_back(kInputReplaced);
     }
     if (isFullyConnected || config.tileCount.c == 1) return;
+
+    // There is a filter for each tile along the channels. If channels are the inner loop, all
+    // filters are needed again for the next rows and columns.
     weight.clear();
     const bool isChannelInner =
         config.tileWalkMode == TileWalkMode::BCXY || config.tileWalkMode == TileWalkMode::BCYX;
     if (!info.first().Is<qir::DepthwiseConv2DLayer>() && isCut && isChannelInner) {
-      weight.push_back(3);
+      weight.push_back(kAllFilters);
     }
-    weight.push_back(1);
-    if (target == TargetId::ZUNA_2_1) weight.push_back(4);
+    weight.push_back(kNextTileBeside);
+    if (target == TargetId::ZUNA_2_1) weight.push_back(kFilterReplaced);
   }
 
-  llvm::SmallVector<uint8_t, 2> activation = {2};
-  llvm::SmallVector<uint8_t, 3> weight = {2};
+  llvm::SmallVector<uint8_t, 2> activation = {kLoadedOnce};
+  llvm::SmallVector<uint8_t, 3> weight = {kLoadedOnce};
 };
 
+// Uses the first pair of work modes for which there is enough room.
 bool AllocateConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& info,
                                TileEncodeConfig& config) {
   const WorkModes modes(target, info, config);
@@ -100,7 +106,7 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
   context.activationWorkMode = config.actWorkMode;
   context.weightWorkMode = config.wgtWorkMode;
   context.elementBytes = GetElementByteSize(info.input.type);
-  // An open batch can be several; of a fully connected layer it counts as one.
+  // A dynamic batch counts as more than one element, except for a fully connected layer.
   context.batch =
       context.convClass == ConvClass::FullyConnected ? info.output.n : info.last().output.n;
   if (convolution) {
@@ -127,10 +133,12 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
 
 bool AllocateBuffers(TargetId::Kind target, const TileLayerInfo& info, TileEncodeConfig& config) {
   if (!AllocateConvolutionBuffer(target, info, config)) return false;
+
   const auto banks = shrbuf::PlanSingle(target, info, config);
   if (!banks) return false;
   config.shrBufConfig = *banks;
-  const auto places = LookupConfigBuffer(info, config.cTile.c, config.tileCount.c != 1);
+
+  const auto places = LookupConfigBuffer(info, config.cTile.c, /*isCut=*/config.tileCount.c != 1);
   if (places) config.constantPlaces = *places;
   return places.has_value();
 }
@@ -139,7 +147,7 @@ bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig) {
   for (TileEncodeConfig* config : {&producerConfig, &consumerConfig}) {
-    config->actWorkMode = config->wgtWorkMode = 1;
+    config->actWorkMode = config->wgtWorkMode = kNextTileBeside;
   }
   const CBCtx first = MakeCBCtx(producer, producerConfig);
   const CBCtx second = MakeCBCtx(consumer, consumerConfig);
@@ -152,6 +160,7 @@ bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
       shrbuf::PlanFusedPair(target, producer, producerConfig, consumer, consumerConfig);
   if (!banks) return false;
   std::tie(producerConfig.shrBufConfig, consumerConfig.shrBufConfig) = *banks;
+
   const auto places =
       LookupFusedCfgBufConfig(producer, producerConfig.cTile.c, consumer, consumerConfig.cTile.c);
   if (!places) return false;
@@ -165,10 +174,13 @@ bool MayFitConvolutionBuffer(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo
   llvm::SmallVector<CBCtx, 2> contexts;
   for (size_t i = 0; i < commands.size(); ++i) {
     CBCtx& context = contexts.emplace_back(MakeCBCtx(commands[i], configs[i]));
-    context.needsExtraRows = false;  // the even width above an odd one has none
-    context.activationWorkMode = context.weightWorkMode = 1;
+    // Only tiles of an odd width need extra rows. A tile that is one column wider doesn't.
+    context.needsExtraRows = false;
+    context.activationWorkMode = context.weightWorkMode = kNextTileBeside;
   }
   if (contexts.size() == 2) return AllocateCB(contexts[0], contexts[1]).has_value();
+
+  // The last modes need the least room.
   const WorkModes modes(target, commands[0], configs[0]);
   contexts[0].activationWorkMode = modes.activation.back();
   contexts[0].weightWorkMode = modes.weight.back();

@@ -4,25 +4,29 @@
 #include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
 #include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
 
-// Whether tiles fit the three buffers on the chip: the convolution buffer, the share buffer and the
-// configuration buffer, which holds a command's constants.
+// Tests whether tiles fit the three buffers on the chip, and places their data there:
+//
+// - the convolution buffer, from which a convolution reads its input and its filter
+// - the share buffer, through which the engines of a command hand on their results
+// - the configuration buffer, which holds a command's constants
 
 namespace quiren::zuna::V1_X::tile {
 
-// What a command with these tiles puts into the convolution buffer.
+// Describes what a command with these tiles puts into the convolution buffer.
 CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config);
 
-// Writes into the record what lies where, and in which work modes. False when one of the buffers is
-// too small; the record is spoilt then. It must have tiles, blocks, counts and both walk modes.
+// Places the data of a command, and sets its places and work modes in `config`. That must already
+// have tiles, blocks, tile counts, walkerMode and tileWalkMode. Returns false if one of the buffers
+// is too small. `config` is unusable then.
 bool AllocateBuffers(compiler::TargetId::Kind target, const TileLayerInfo& info,
                      TileEncodeConfig& config);
-// Likewise for two commands of which the first hands its tiles to the second.
+// Does the same for two fused commands: `producer` hands each tile of its result to `consumer`.
 bool AllocateFusedBuffers(compiler::TargetId::Kind target, const TileLayerInfo& producer,
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig);
 
-// Quick looks beforehand, at one command or at two. False: the buffer can hold neither these tiles
-// nor larger ones, as long as the same sides are cut.
+// Quick tests for one command, or for two fused ones. If they return false, the buffer is too small
+// for these tiles, and for all larger ones that cut the same axes.
 bool MayFitConvolutionBuffer(compiler::TargetId::Kind target,
                              llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs);

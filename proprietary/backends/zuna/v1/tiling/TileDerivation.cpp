@@ -12,13 +12,14 @@ namespace {
 
 using compiler::TargetId;
 
-constexpr double kEpsilon = 0x1p-23;
+constexpr double kEpsilon = 0x1p-23;  // the smallest step of a scale
 
 uint32_t CeilDiv(uint32_t a, uint32_t b) { return a == 0 ? 0 : (a - 1) / b + 1; }
 
-// Source elements for each of the result along one axis. The last one of the result must reach the
-// last one of the source, but no further than the engine's rounding lets it. A box may end between
-// two.
+// Returns how many pixels of the input a resize moves on for each pixel of its result, along one
+// axis. The scale is a little larger than the exact quotient where the engine would otherwise round
+// down and miss the last pixel of the input. `boxExtent` is the fraction of the image that a crop
+// takes. `output` is the extent that the command writes, `layerOutput` that of the layer's result.
 double GetScale(TargetId::Kind target, const MemberInfo& resize, float boxExtent, uint32_t input,
                 uint32_t output, uint32_t layerOutput) {
   const bool isCrop = resize.Is<qir::CropAndResizeLayer>();
@@ -27,49 +28,60 @@ double GetScale(TargetId::Kind target, const MemberInfo& resize, float boxExtent
                  : layerOutput == 1 ? 0
                                     : (input - 1.0) / (layerOutput - 1.0);
   if (isCrop) scale *= boxExtent;
+
   if (!keepsCorners && input == 1) return scale;
   if (scale == 0) return kEpsilon;
   if (scale == 1 && target == TargetId::ZUNA_1_5) return 1 + kEpsilon;
 
+  // The steps of the whole result must lead to this position in the input.
   const uint32_t corner = keepsCorners ? 1 : 0;
-  const float needed = std::ceil((isCrop ? boxExtent : 1.0f) * static_cast<float>(input - corner));
+  const float lastPosition =
+      std::ceil((isCrop ? boxExtent : 1.0f) * static_cast<float>(input - corner));
   const uint32_t steps = output - corner;
+  // A box can end between two pixels. Then it needn't reach the second.
   constexpr double kRounding = 0x1p-10;
-  if (isCrop && scale * steps < needed - kRounding) return scale + kEpsilon;
-  if (steps != 0 && scale * steps < needed) scale = needed / static_cast<float>(steps);
-  return scale * steps > needed ? scale : scale + kEpsilon;
+  if (isCrop && scale * steps < lastPosition - kRounding) return scale + kEpsilon;
+  if (steps != 0 && scale * steps < lastPosition) scale = lastPosition / static_cast<float>(steps);
+  return scale * steps > lastPosition ? scale : scale + kEpsilon;
 }
 
-// What the outer tiles read, and how far that reaches into the padding.
-struct Reach {
-  // How much less than a whole tile the outer ones read.
-  NNPadding GetModifier(const TileSize& whole) const {
-    return {.top = whole.h - first.h + padding.top,
-            .right = whole.w - last.w + padding.right,
-            .bottom = whole.h - last.h + padding.bottom,
-            .left = whole.w - first.w + padding.left};
+// What the first and the last tile along rows and columns read.
+struct OuterTiles {
+  // Returns how much less of the input these tiles read than the others, of size `inner`: they have
+  // padding in its place.
+  NNPadding GetModifier(const TileSize& inner) const {
+    return {.top = inner.h - first.h + padding.top,
+            .right = inner.w - last.w + padding.right,
+            .bottom = inner.h - last.h + padding.bottom,
+            .left = inner.w - first.w + padding.left};
   }
 
-  TileSize first, last;
-  NNPadding padding;
+  TileSize first, last;  // with the padding
+  NNPadding padding;     // as much of it as they read
 };
 
+// Calculates what the outer tiles read so that they can compute `tile`, which is smaller for them
+// by `modifier`. `getWindow` returns what a tile of a given size reads, and `step` is the distance
+// to the next tile in the input.
 template <typename F>
-Reach GetReach(F&& getWindow, const TileSize& tile, const NNPadding& modifier,
-               const TileSize& counts, const TileSize& step, const NNPadding& padding,
-               uint32_t inputWidth, uint32_t inputHeight) {
+OuterTiles GetOuterTiles(F&& getWindow, const TileSize& tile, const NNPadding& modifier,
+                         const TileSize& counts, const TileSize& step, const NNPadding& padding,
+                         uint32_t inputWidth, uint32_t inputHeight) {
+  // A single tile along an axis is the first and the last.
   const TileSize end =
       getWindow({tile.w - (counts.w == 1 ? modifier.left : 0) - modifier.right,
                  tile.h - (counts.h == 1 ? modifier.top : 0) - modifier.bottom, tile.c});
-  const auto getBehind = [](uint32_t reached, uint32_t size) {
-    return static_cast<uint32_t>(std::max(0, static_cast<int32_t>(reached - size)));
+  const auto getPaddingBehind = [](uint32_t endOfTile, uint32_t endOfInput) {
+    return static_cast<uint32_t>(std::max(0, static_cast<int32_t>(endOfTile - endOfInput)));
   };
   return {
       .first = getWindow({tile.w - modifier.left, tile.h - modifier.top, tile.c}),
       .last = getWindow({tile.w - modifier.right, tile.h - modifier.bottom, tile.c}),
       .padding = {.top = padding.top,
-                  .right = getBehind(end.w + (counts.w - 1) * step.w, inputWidth + padding.left),
-                  .bottom = getBehind(end.h + (counts.h - 1) * step.h, inputHeight + padding.top),
+                  .right =
+                      getPaddingBehind(end.w + (counts.w - 1) * step.w, inputWidth + padding.left),
+                  .bottom =
+                      getPaddingBehind(end.h + (counts.h - 1) * step.h, inputHeight + padding.top),
                   .left = padding.left},
   };
 }
@@ -100,9 +112,11 @@ TileDerivation::TileDerivation(TargetId::Kind target, const TileLayerInfo& info)
 
 TileSize TileDerivation::GetWindow(const MemberInfo& member, const TileSize& tile) const {
   const NNSize &window = member.window, &stride = member.stride, &block = member.block;
+  // The extent that a window covers in `count` positions.
   const auto slide = [](uint32_t windowExtent, uint32_t step, uint32_t count) {
     return windowExtent + (count - 1) * step;
   };
+
   if (member.IsPool()) {
     const uint32_t height = slide(window.height, stride.height, tile.h);
     return swapsGathered_ ? TileSize{slide(window.width, stride.width, tile.c), height, tile.w}
@@ -112,8 +126,9 @@ TileSize TileDerivation::GetWindow(const MemberInfo& member, const TileSize& til
   if (member.Is<qir::DepthToSpaceLayer>()) {
     return {tile.w / block.width, tile.h / block.height, channels};
   }
+  // Each row of a block has a command of its own, so that a tile has as many rows in the input.
   if (block != NNSize{}) return {tile.w * block.width, tile.h, channels};
-  // The engine reads the picture of a dilated convolution as it is, without a stride.
+  // The stride of a dilated convolution is always 1.
   if (member.dilation != NNSize{1, 1}) {
     return {slide(tile.w, member.dilation.width, window.width),
             slide(tile.h, member.dilation.height, window.height), channels};
@@ -128,6 +143,7 @@ bool TileDerivation::Derive(const TileSize& oTile, TileEncodeConfig& config) con
   TileSize& counts = config.tileCount;
   counts = {CeilDiv(info_.output.w, oTile.w), CeilDiv(info_.output.h, oTile.h),
             CeilDiv(info_.output.c, oTile.c)};
+  // The last tiles can reach beyond the result.
   config.oModifier.right = counts.w * oTile.w - info_.output.w;
   config.oModifier.bottom = counts.h * oTile.h - info_.output.h;
   return DeriveInputs(config);
@@ -145,6 +161,7 @@ bool TileDerivation::DeriveProducer(const TileEncodeConfig& consumer,
 }
 
 bool TileDerivation::DeriveInputs(TileEncodeConfig& config) const {
+  // Behind a transpose, exchange the axes back.
   TileSize& counts = config.tileCount;
   if (swapsRows_) {
     std::swap(config.oTile.w, config.oTile.h);
@@ -157,41 +174,44 @@ bool TileDerivation::DeriveInputs(TileEncodeConfig& config) const {
     std::swap(counts.w, counts.c);
   }
 
+  // From oTile to cTile.
   config.cTile = config.oTile;
   config.cStep = config.oStep;
   config.cModifier = config.oModifier;
-  if (gatherer_) DeriveGathered(config);
+  if (gatherer_) DeriveGathererInput(config);
   if (IsEmpty(config.cTile)) return false;
   if (swapsChannels_ && !swapsGathered_) {
     std::swap(config.cTile.w, config.cTile.c);
     std::swap(config.cStep.w, config.cStep.c);
   }
 
+  // From cTile to iTile.
   config.iTile = config.cTile;
   config.iStep = config.cStep;
   config.iModifier = config.cModifier;
   if (!reader_) return true;
-  if (reader_->Is<qir::TransposeConv2DVariant>()) return DeriveTransposed(config);
+  if (reader_->Is<qir::TransposeConv2DVariant>()) return DeriveTransposedInput(config);
   if (reader_->Is<qir::FullyConnectedLayer>()) {
     config.iTile.c = reader_->filter.c;
     config.iModifier = {};
   } else if (reader_->Is<qir::ResizeBase>()) {
-    // Two neighbours of the last source element, and one for where the first begins.
-    const auto getSource = [](double scale, uint32_t extent) {
+    // The distance between the input positions of the first and the last pixel, and three more: the
+    // input pixel at the last position, its neighbour for the interpolation, and one because the
+    // first position can lie between two input pixels.
+    const auto getInputExtent = [](double scale, uint32_t extent) {
       return SaturatingCast<uint32_t>(std::floor(scale * (extent - 1)) + 3);
     };
-    config.iTile.w = getSource(scaleX_, config.cTile.w);
-    config.iTile.h = getSource(scaleY_, config.cTile.h);
+    config.iTile.w = getInputExtent(scaleX_, config.cTile.w);
+    config.iTile.h = getInputExtent(scaleY_, config.cTile.h);
     config.scaleX = scaleX_;
     config.scaleY = scaleY_;
   } else {
-    DeriveConvolved(config);
+    DeriveConvolutionInput(config);
   }
   return !IsEmpty(config.iTile);
 }
 
-// From the output to what the pool or the rearrangement reads.
-void TileDerivation::DeriveGathered(TileEncodeConfig& config) const {
+void TileDerivation::DeriveGathererInput(TileEncodeConfig& config) const {
   const MemberInfo& member = *gatherer_;
   const TileSize oStep = config.oStep;
   const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
@@ -205,38 +225,44 @@ void TileDerivation::DeriveGathered(TileEncodeConfig& config) const {
   } else if (member.Is<qir::DepthToSpaceLayer>()) {
     config.cStep = {oStep.w / member.block.width, oStep.h / member.block.height, 0};
   } else {
-    // With the height of the block, which is the width, too, wherever the engine rearranges.
+    // The engine only rearranges square blocks, so their height is also their width.
     config.cStep = {member.block.height * oStep.w, oStep.h, 0};
   }
-  const Reach reach = GetReach(getWindow, config.oTile, config.oModifier, config.tileCount,
-                               config.cStep, member.padding, member.input.w, member.input.h);
-  config.cModifier = reach.GetModifier(config.cTile);
-  if (member.IsPool()) config.poolPadding = reach.padding;
+  const OuterTiles outer =
+      GetOuterTiles(getWindow, config.oTile, config.oModifier, config.tileCount, config.cStep,
+                    member.padding, member.input.w, member.input.h);
+  config.cModifier = outer.GetModifier(config.cTile);
+  if (member.IsPool()) config.poolPadding = outer.padding;
 }
 
-void TileDerivation::DeriveConvolved(TileEncodeConfig& config) const {
+void TileDerivation::DeriveConvolutionInput(TileEncodeConfig& config) const {
   const MemberInfo& member = *reader_;
   const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
   config.iTile = getWindow(config.cTile);
   config.iStep = {member.stride.width * config.cStep.w, member.stride.height * config.cStep.h,
                   config.cStep.c};
-  const Reach reach = GetReach(getWindow, config.cTile, config.cModifier, config.tileCount,
-                               config.iStep, member.padding, member.input.w, member.input.h);
-  config.iModifier = reach.GetModifier(config.iTile);
-  config.convPadding = reach.padding;
+  const OuterTiles outer =
+      GetOuterTiles(getWindow, config.cTile, config.cModifier, config.tileCount, config.iStep,
+                    member.padding, member.input.w, member.input.h);
+  config.iModifier = outer.GetModifier(config.iTile);
+  config.convPadding = outer.padding;
   config.blockFactor = member.stride;
 }
 
-// The window moves over the input with zeros between its values; only the values are read.
-bool TileDerivation::DeriveTransposed(TileEncodeConfig& config) const {
+// A transposed convolution moves its window over the input with zeros inserted between its values,
+// and padding around them. The command only reads the values: there is one every `rate` columns or
+// rows.
+bool TileDerivation::DeriveTransposedInput(TileEncodeConfig& config) const {
   const MemberInfo& member = *reader_;
   const uint32_t rateX = member.inserted.width + 1, rateY = member.inserted.height + 1;
   const NNPadding& padding = member.padding;
   const TileSize& step = config.cStep;
   const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
-  const auto getSpread = [](uint32_t extent, uint32_t rate) { return (extent - 1) * rate + 1; };
-  // Values lie at padding + k x rate. Of a tile that begins at `begin`, or of one that ends before
-  // `end`: the zeros before the first value, or behind the last.
+  const auto getExtentWithZeros = [](uint32_t extent, uint32_t rate) {
+    return (extent - 1) * rate + 1;
+  };
+  // The zeros between the edges of a tile and its first and last value. The tile takes the
+  // positions from `begin` to before `end`. Values lie at `first`, `first + rate`, and so on.
   const auto getGapBefore = [](uint32_t first, uint32_t rate, uint32_t begin) {
     return first >= begin ? first - begin : (rate - (begin - first) % rate) % rate;
   };
@@ -244,6 +270,7 @@ bool TileDerivation::DeriveTransposed(TileEncodeConfig& config) const {
     return end > first ? (end - 1 - first) % rate : end - 1 - first + rate;
   };
 
+  // The gaps are those of the second tile, which stands for all between the first and the last.
   const TileSize window = getWindow(config.cTile);
   config.window = window;
   config.windowStep = step;
@@ -251,6 +278,8 @@ bool TileDerivation::DeriveTransposed(TileEncodeConfig& config) const {
                        .right = getGapBehind(padding.left, rateX, step.w + window.w),
                        .bottom = getGapBehind(padding.top, rateY, step.h + window.h),
                        .left = getGapBefore(padding.left, rateX, step.w)};
+
+  // How many values there are in an extent that begins with one.
   const auto countValues = [](uint32_t extent, uint32_t rate) {
     return extent == 0 ? 0 : (extent - 1) / rate + 1;
   };
@@ -258,15 +287,15 @@ bool TileDerivation::DeriveTransposed(TileEncodeConfig& config) const {
                   countValues(window.h - config.windowGaps.top, rateY), window.c};
   config.iStep = {step.w / rateX, step.h / rateY, step.c};
 
-  const Reach reach =
-      GetReach(getWindow, config.cTile, config.cModifier, config.tileCount, step, padding,
-               getSpread(member.input.w, rateX), getSpread(member.input.h, rateY));
-  config.convPadding = reach.padding;
+  const OuterTiles outer = GetOuterTiles(
+      getWindow, config.cTile, config.cModifier, config.tileCount, step, padding,
+      getExtentWithZeros(member.input.w, rateX), getExtentWithZeros(member.input.h, rateY));
+  config.convPadding = outer.padding;
   config.iModifier = {
-      .top = config.iTile.h - countValues(reach.first.h - reach.padding.top, rateY),
-      .right = config.iTile.w - countValues(reach.last.w - reach.padding.right, rateX),
-      .bottom = config.iTile.h - countValues(reach.last.h - reach.padding.bottom, rateY),
-      .left = config.iTile.w - countValues(reach.first.w - reach.padding.left, rateX)};
+      .top = config.iTile.h - countValues(outer.first.h - outer.padding.top, rateY),
+      .right = config.iTile.w - countValues(outer.last.w - outer.padding.right, rateX),
+      .bottom = config.iTile.h - countValues(outer.last.h - outer.padding.bottom, rateY),
+      .left = config.iTile.w - countValues(outer.first.w - outer.padding.left, rateX)};
   const auto isNegative = [](uint32_t value) { return static_cast<int32_t>(value) < 0; };
   return !IsEmpty(config.iTile) && !isNegative(config.iModifier.top) &&
          !isNegative(config.iModifier.right) && !isNegative(config.iModifier.bottom) &&

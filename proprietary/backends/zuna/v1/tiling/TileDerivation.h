@@ -5,31 +5,44 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// Works out which tiles of its input a command reads. Made once for a command, whose description
-// must outlive it.
+// Calculates which part of its input a command reads for a tile of its result. See TileEncodeConfig
+// for the three stages of a tile: this goes from the last, oTile, to cTile and then to iTile.
+//
+// `info` must outlive this object, which serves for any number of tile sizes.
 class TileDerivation {
  public:
   TileDerivation(compiler::TargetId::Kind target, const TileLayerInfo& info);
 
-  // Starts the record anew, with results in tiles of this size. False when a tile reads nothing.
+  // Overwrites `config` with tiles whose results have the size `oTile`. Returns false if such a
+  // tile reads nothing.
   bool Derive(const TileSize& oTile, TileEncodeConfig& config) const;
-  // Likewise for the first of two commands: its results are what the tiles of the second one read.
+  // Does the same for the first of two fused commands: its tiles compute what the tiles of the
+  // second one, `consumer`, read.
   bool DeriveProducer(const TileEncodeConfig& consumer, TileEncodeConfig& config) const;
 
  private:
+  // Sets cTile and iTile, with their steps and modifiers, from oTile.
   bool DeriveInputs(TileEncodeConfig& config) const;
-  void DeriveGathered(TileEncodeConfig& config) const;
-  void DeriveConvolved(TileEncodeConfig& config) const;
-  bool DeriveTransposed(TileEncodeConfig& config) const;
+  // Sets cTile for a command with a gatherer.
+  void DeriveGathererInput(TileEncodeConfig& config) const;
+  // Set iTile from cTile, for a convolution and for a transposed one.
+  void DeriveConvolutionInput(TileEncodeConfig& config) const;
+  bool DeriveTransposedInput(TileEncodeConfig& config) const;
+  // Returns the extents that the member reads to compute a tile of its result.
   TileSize GetWindow(const MemberInfo& member, const TileSize& tile) const;
 
   const TileLayerInfo& info_;
-  const MemberInfo* reader_ = nullptr;  // the convolution or resize, which reads the input, or null
-  const MemberInfo* gatherer_ = nullptr;  // the pool or rearrangement behind it, or null
-  bool swapsRows_ = false;                // a transpose exchanges columns with rows
-  bool swapsChannels_ = false;            // or with channels,
-  bool swapsGathered_ = false;            // and it stands behind the gatherer
-  double scaleX_ = 0, scaleY_ = 0;        // of a resize
+  // The layer that reads the command's input if it is a convolution or a resize, else nullptr.
+  const MemberInfo* reader_ = nullptr;
+  // The pool, or the layer that moves pixels into channels or the batch or back; else nullptr.
+  const MemberInfo* gatherer_ = nullptr;
+  // Whether the last step of a transpose exchanges columns with rows (kSwapsRowsLast), whether a
+  // transpose exchanges columns with channels, and whether it does the latter behind the gatherer.
+  bool swapsRows_ = false;
+  bool swapsChannels_ = false;
+  bool swapsGathered_ = false;
+  double scaleX_ = 0,
+         scaleY_ = 0;  // of a resize: input columns and rows for each one of the result
 };
 
 }  // namespace quiren::zuna::V1_X::tile

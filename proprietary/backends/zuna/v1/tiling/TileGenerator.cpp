@@ -6,14 +6,15 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-constexpr uint32_t kMaxTileCount = 255;
-constexpr uint32_t kReducedSize = 100;
+constexpr uint32_t kMaxTileCount = 255;  // along each axis
+constexpr uint32_t kReducedSize = 100;   // the largest extent when large tiles are left out
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) {
   return (value + multiple - 1) / multiple * multiple;
 }
 
-uint32_t GetSmallest(uint32_t extent) { return (extent + kMaxTileCount - 1) / kMaxTileCount; }
+// Returns the smallest tile of which kMaxTileCount cover the extent.
+uint32_t GetSmallestTile(uint32_t extent) { return (extent + kMaxTileCount - 1) / kMaxTileCount; }
 
 }  // namespace
 
@@ -32,44 +33,52 @@ TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFus
     : isReduced_(mode < 3) {
   const TensorInfo& output = info.output;
   if (const MemberInfo* layer = info.Find<qir::FullyConnectedLayer>()) {
+    // A tile is one block, which has 512 elements.
     const uint32_t batch = layer->output.n == qir::kDynamic ? 1 : layer->output.n;
     c_.min = c_.max = std::max(512 / batch, 1u);
     return;
   }
+
   w_.max = output.w;
-  w_.min = GetSmallest(output.w);
+  w_.min = GetSmallestTile(output.w);
   h_.max = output.h;
-  h_.min = GetSmallest(output.h);
+  h_.min = GetSmallestTile(output.h);
   c_.min = c_.max = output.c;
   const bool cutsChannels = !isFused && !info.traits.isDepthwise && !info.traits.rearrangesBlocks;
-  if (cutsChannels && output.c > 16) c_.min = RoundUp(GetSmallest(output.c), 16);
+  if (cutsChannels && output.c > 16) c_.min = RoundUp(GetSmallestTile(output.c), 16);
 
   const MemberInfo* convolution = info.FindConvolution();
   if (!convolution) return;
   isConvolution_ = true;
   if (cutsChannels) c_.alignment = 16;
+  // The tiles of a transposed convolution are multiples of its stride.
   w_.unit = convolution->inserted.width + 1;
   h_.unit = convolution->inserted.height + 1;
 }
 
-// Where a side begins that is going to be cut.
-uint32_t TileGeneratorFactory::GetReduced(const Side& side, uint32_t step) const {
+// Returns the first size to try for an axis that is certain to be cut: about half of the extent,
+// and not much more than kReducedSize if large tiles are left out.
+uint32_t TileGeneratorFactory::GetReducedStart(const Side& side, uint32_t step) const {
   const uint32_t half = isReduced_ ? std::min(side.max / 2, kReducedSize) : side.max / 2;
   return half > step ? RoundUp(half, step) : side.max;
 }
+
+// Sizes from half of the extent down, for an axis that is certain to be cut.
 TileAxis TileGeneratorFactory::ShrinkReduced(const Side& side, uint32_t step) const {
   const uint32_t last = RoundUp(side.min, step);
-  return side.Make(std::max(GetReduced(side, step), last), last, step, /*isGrowing=*/false);
-}
-TileAxis TileGeneratorFactory::Shrink(const Side& side, uint32_t step) const {
-  return side.Shrink(isReduced_ ? GetReduced(side, step) : side.max, step);
+  return side.Make(std::max(GetReducedStart(side, step), last), last, step, /*isGrowing=*/false);
 }
 
-// Up to half of them, or to the smallest slice when that is more.
+// Sizes from the whole extent down, unless large tiles are left out.
+TileAxis TileGeneratorFactory::Shrink(const Side& side, uint32_t step) const {
+  return side.Shrink(isReduced_ ? GetReducedStart(side, step) : side.max, step);
+}
+
+// Sizes from the smallest up to half of the channels.
 TileAxis TileGeneratorFactory::GrowChannels(uint32_t step) const {
-  const uint32_t least = RoundUp(c_.min, step), half = c_.max / 2;
-  return c_.Make(least, std::max(least, step < half ? RoundUp(half, step) : c_.max), step,
-                 /*isGrowing=*/true);
+  const uint32_t first = RoundUp(c_.min, step), half = c_.max / 2;
+  const uint32_t last = step < half ? RoundUp(half, step) : c_.max;
+  return c_.Make(first, std::max(first, last), step, /*isGrowing=*/true);
 }
 
 TileGenerators TileGeneratorFactory::MakeGeneral() const {

@@ -13,14 +13,17 @@ namespace quiren::zuna::V1_X::tile {
 
 using TileGenerators = llvm::SmallVector<TileGenerator, 5>;
 
-// Makes generators for a command, or for the second of two that share their tiles. Where they take
-// a block, sizes are multiples of its sides.
+// Makes generators, each of which walks over a series of tile sizes. The sizes are those of a tile
+// of the result (oTile). Functions with a parameter `block` generate multiples of the block, apart
+// from the first and the last size of an axis.
 class TileGeneratorFactory {
  public:
-  // From mode 3 on large tiles aren't left out.
+  // `info` is the command, or the second of two fused commands if `isFused`. Below mode 3 (see
+  // TilingSettings) the largest tiles are left out, which makes the search faster.
   TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode);
 
-  // For all ways to cut the picture, the channels, or both.
+  // Returns the smallest tile for each way to cut the result: along rows, columns and channels,
+  // only along rows and columns, only along channels, and not at all.
   std::array<TileSize, 4> GetSmallestTiles() const {
     return {{{w_.min, h_.min, c_.min},
              {w_.min, h_.min, c_.max},
@@ -28,37 +31,43 @@ class TileGeneratorFactory {
              {w_.max, h_.max, c_.max}}};
   }
 
-  // To learn whether there are tiles at all: the most likely ones, then from the smallest up.
+  // For a search that only asks whether any tile fits: first the most likely sizes, then all of
+  // them, from the smallest to the largest.
   TileGenerators MakeGeneral() const;
-  // To find good ones: each generator cuts other sides.
+  // For a search for good tiles. Each generator cuts the result along other axes.
   TileGenerators MakeByKind(const TileSize& block) const;
-  // For results of 1 or 4 channels, which are never cut.
+  // The same for results of 1 or 4 channels, which are never cut along the channels.
   TileGenerators MakeForFewChannels(const TileSize& block) const;
-  // ZUNA 1.5 enlarges pictures in columns or in slices of channels.
+  // For resizes that enlarge on ZUNA 1.5, which can't cut their result along the rows.
   TileGenerators MakeForEnlarging() const;
+  // A single generator that cuts the result along all axes, from the largest tiles to the smallest.
   TileGenerators MakeShrinkAll(const TileSize& block) const;
 
  private:
+  // The sizes that a tile can have along one axis.
   struct Side {
     TileAxis Make(uint32_t start, uint32_t last, uint32_t step, bool isGrowing) const;
+    // One size only.
     TileAxis Fix(uint32_t size) const { return Make(size, size, 1, /*isGrowing=*/true); }
+    // All sizes from the smallest to the largest.
     TileAxis Grow() const { return Make(min, max, 1, /*isGrowing=*/true); }
+    // Sizes from `start` down to the smallest.
     TileAxis Shrink(uint32_t start, uint32_t step) const {
       return Make(start, min, step, /*isGrowing=*/false);
     }
 
     uint32_t min = 1, max = 1;
-    uint32_t alignment = 1;
-    uint32_t unit = 1;  // of the first size
+    uint32_t alignment = 1;  // all sizes but `max` are multiples of this
+    uint32_t unit = 1;       // the first size is a multiple of this
   };
-  uint32_t GetReduced(const Side& side, uint32_t step) const;
+  uint32_t GetReducedStart(const Side& side, uint32_t step) const;
   TileAxis ShrinkReduced(const Side& side, uint32_t step) const;
   TileAxis Shrink(const Side& side, uint32_t step) const;
   TileAxis GrowChannels(uint32_t step) const;
 
   Side w_, h_, c_;
   bool isConvolution_ = false;
-  bool isReduced_ = false;
+  bool isReduced_ = false;  // whether the largest tiles are left out
 };
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -10,14 +10,16 @@ namespace {
 
 using compiler::TargetId;
 
-constexpr uint32_t kMaxTileCount = 255;
+constexpr uint32_t kMaxTileCount = 255;  // along each axis
 
+// Returns the fewest channels that a block of the command has.
 uint32_t GetShallowestBlock(const TileEncodeConfig& config) {
   uint32_t depth = config.blocks[0].c;
   for (const Block& block : config.blocks) depth = std::min(depth, block.c);
   return depth;
 }
 
+// Checks all rules even after one has failed, so that the verdict has every axis at fault.
 class Checker {
  public:
   Checker(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config)
@@ -29,6 +31,8 @@ class Checker {
     RequireC(counts_.c <= kMaxTileCount);
     if (counts_.w != 1 || counts_.h != 1) CheckPaddings();
 
+    // Counts and modifiers are those of the input. If a transpose exchanges columns and channels,
+    // the input's columns are the channels of oTile.
     const MemberInfo* transpose = info_.Find<qir::TransposeLayer>();
     const bool swapsChannels = transpose && (transpose->transposeCode & kSwapsChannels);
     if (!info_.traits.isResize) {
@@ -38,6 +42,7 @@ class Checker {
       CheckModifier(config_.iModifier, config_.iTile.h, config_.iTile.w);
     }
     RequireC(counts_.c <= 1 || (swapsChannels ? config_.oTile.w : config_.oTile.c) % 16 == 0);
+
     for (const MemberInfo& member : info_.members) CheckMember(member);
     if (config_.blocks[0].id == Block::W32H16C1) {
       RequireW((config_.oTile.w | config_.oModifier.right | config_.oModifier.left) % 2 == 0);
@@ -46,6 +51,8 @@ class Checker {
   }
 
  private:
+  // Each of these notes whether a rule holds. The letter is the axis that is at fault if it
+  // doesn't.
   void Require(bool holds) { verdict_.isValid &= holds; }
   void RequireW(bool holds) {
     Require(holds);
@@ -60,25 +67,29 @@ class Checker {
     verdict_.failsC |= !holds;
   }
 
-  // No tile may lie wholly in the padding.
+  // Only the first and the last tile along an axis may reach into the padding. `tile` is what a
+  // tile reads of the member's input, and `step` the distance to the next tile.
   void CheckPadding(const MemberInfo& member, const TileSize& tile, const TileSize& step) {
-    const auto reachesInput = [](uint32_t count, uint32_t before, uint32_t behind, uint32_t input,
-                                 uint32_t inserted, uint32_t size, uint32_t distance) {
-      const uint32_t extent = input + (input - 1) * inserted;
-      return count <= 1 || (before <= distance &&
-                            (behind == 0 || extent + before >= (count - 2) * distance + size));
+    const auto isPaddingInOuterTiles = [](uint32_t count, uint32_t paddingBefore,
+                                          uint32_t paddingBehind, uint32_t input, uint32_t inserted,
+                                          uint32_t tileExtent, uint32_t tileStep) {
+      if (count <= 1) return true;
+      const uint32_t inputExtent = input + (input - 1) * inserted;
+      const uint32_t endOfLastButOne = (count - 2) * tileStep + tileExtent;
+      return paddingBefore <= tileStep &&
+             (paddingBehind == 0 || inputExtent + paddingBefore >= endOfLastButOne);
     };
     const auto& [top, right, bottom, left] = member.padding;
-    RequireW(reachesInput(counts_.w, left, right, member.input.w, member.inserted.width, tile.w,
-                          step.w));
-    RequireH(reachesInput(counts_.h, top, bottom, member.input.h, member.inserted.height, tile.h,
-                          step.h));
+    RequireW(isPaddingInOuterTiles(counts_.w, left, right, member.input.w, member.inserted.width,
+                                   tile.w, step.w));
+    RequireH(isPaddingInOuterTiles(counts_.h, top, bottom, member.input.h, member.inserted.height,
+                                   tile.h, step.h));
   }
 
   void CheckPaddings() {
     const auto* convolution = info_.Find<qir::Conv2DBase>();
     const auto* pool = info_.Find<qir::Pool2DBase>();
-    // A layer alone must pass with the tiles before and behind it.
+    // The only layer of a command has to pass both tests below, whatever its kind.
     if (info_.members.size() == 1) convolution = pool = convolution ? convolution : pool;
     if (convolution && convolution->Is<qir::TransposeConv2DVariant>()) {
       CheckPadding(*convolution, config_.window, config_.windowStep);
@@ -88,6 +99,7 @@ class Checker {
     if (pool) CheckPadding(*pool, config_.cTile, config_.cStep);
   }
 
+  // The outer tiles must have something left.
   void CheckModifier(const NNPadding& modifier, uint32_t height, uint32_t width) {
     RequireH(modifier.top < height && modifier.bottom < height);
     RequireW(modifier.left < width && modifier.right < width);
@@ -125,21 +137,28 @@ class Checker {
       RequireW(tile.w >= pool.window.width + pool.padding.left + pool.padding.right);
       RequireH(tile.h >= pool.window.height + pool.padding.top + pool.padding.bottom);
     } else if (config_.oTile.c > GetShallowestBlock(config_)) {
-      const bool is15 = target_ == TargetId::ZUNA_1_5;
-      RequireC(!is15);
-      RequireW(is15 || (counts_.w == 1 && counts_.h == 1));
+      // A global pool whose tiles have more channels than a block. ZUNA 1.5 can't do this, and
+      // later versions only if a tile has all rows and columns.
+      const bool isZuna15 = target_ == TargetId::ZUNA_1_5;
+      RequireC(!isZuna15);
+      RequireW(isZuna15 || (counts_.w == 1 && counts_.h == 1));
     }
   }
 
+  // The rules of ZUNA 1.5.
   void CheckResize(const MemberInfo& resize) {
     const TileSize &tile = config_.cTile, &step = config_.cStep;
     const TensorInfo &input = info_.input, &output = info_.output;
-    const auto reachesSource = [](uint32_t inputExtent, uint32_t outputExtent, uint32_t count,
-                                  uint32_t distance, double scale) {
-      return inputExtent == 1 || (outputExtent - (count - 1) * distance) * scale >= 1;
+
+    // The last tile must cover at least one pixel of the input.
+    const auto coversPixel = [](uint32_t inputExtent, uint32_t outputExtent, uint32_t count,
+                                uint32_t tileStep, double scale) {
+      return inputExtent == 1 || (outputExtent - (count - 1) * tileStep) * scale >= 1;
     };
-    RequireW(reachesSource(input.w, output.w, counts_.w, step.w ? step.w : tile.w, config_.scaleX));
-    RequireH(reachesSource(input.h, output.h, counts_.h, step.h ? step.h : tile.h, config_.scaleY));
+    RequireW(coversPixel(input.w, output.w, counts_.w, step.w ? step.w : tile.w, config_.scaleX));
+    RequireH(coversPixel(input.h, output.h, counts_.h, step.h ? step.h : tile.h, config_.scaleY));
+
+    // The result must reach the last pixel of every box.
     if (resize.Is<qir::CropAndResizeLayer>()) {
       const auto reachesLast = [](double scale, uint32_t outputExtent, float box,
                                   uint32_t inputExtent) {
@@ -148,6 +167,9 @@ class Checker {
       Require(reachesLast(config_.scaleY, output.h, resize.highestBox, input.h) &&
               reachesLast(config_.scaleX, output.w, resize.widestBox, input.w));
     }
+
+    // The result can't be cut along its rows if it is enlarged or the input has a single row, nor
+    // along its columns if the input has a single column.
     const bool enlarges = config_.scaleX < 1 && config_.scaleY < 1;
     RequireH((!enlarges && input.h != 1) || tile.h == output.h);
     RequireW(input.w != 1 || tile.w == output.w);
@@ -160,9 +182,9 @@ class Checker {
   TileVerdict verdict_;
 };
 
-// A pool over the whole picture whose tiles are deeper than a block walks through the picture
-// first.
-bool IsWideGlobalPool(TargetId::Kind target, const TileLayerInfo& info,
+// Returns whether the command has a global pool behind a convolution, and its only tile has more
+// channels than a block.
+bool IsDeepGlobalPool(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config) {
   return target != TargetId::ZUNA_1_5 && info.traits.isGlobalOnlyPool &&
          info.traits.isConvolution && config.tileCount.w == 1 && config.tileCount.h == 1 &&
@@ -183,7 +205,7 @@ BlkWalkerMode ChooseWalkerMode(TargetId::Kind target, const TileLayerInfo& info,
     if (traits.isConvolution) return traits.isElementWise ? BlkWalkerMode::XCY : BlkWalkerMode::XYC;
     return traits.isResize ? BlkWalkerMode::CXY : BlkWalkerMode::XCY;
   }
-  if (IsWideGlobalPool(target, info, config)) return BlkWalkerMode::XYC;
+  if (IsDeepGlobalPool(target, info, config)) return BlkWalkerMode::XYC;
   return traits.isPool ? BlkWalkerMode::XCY : BlkWalkerMode::CXY;
 }
 

@@ -16,7 +16,7 @@ namespace {
 using compiler::TargetId;
 using Blocks = llvm::SmallVector<Block, 11>;
 
-// The block that covers a tile with the least waste.
+// Returns the block of which the fewest are needed to cover the tile.
 const Block& GetCoveringBlock(const Blocks& blocks, const TileSize& tile) {
   const auto countBlocks = [&](const Block& block) {
     const auto divide = [](uint64_t extent, uint32_t by) { return (extent + by - 1) / by; };
@@ -27,42 +27,50 @@ const Block& GetCoveringBlock(const Blocks& blocks, const TileSize& tile) {
   });
 }
 
-// Tiles at the edges may be smaller, and other blocks cover them better.
-void CoverEdges(const TileLayerInfo& info, const Blocks& valid, TileEncodeConfig& config) {
+// Gives the last tiles along each axis the blocks that suit them best, since these tiles can be
+// smaller than the others. `config.blocks` must already have the block for the other tiles.
+void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
+                              TileEncodeConfig& config) {
   const TensorInfo& output = info.last().output;
   const TileSize& tile = config.oTile;
   const TileSize rest = {output.w % tile.w, output.h % tile.h, output.c % tile.c};
   if (info.traits.isDepthwise || rest == TileSize{}) return;
 
+  // The bits of the index say along which axes a tile is the last. If it isn't smaller along such
+  // an axis, it has the same block as the tiles before it.
   auto& blocks = config.blocks;
+  constexpr uint32_t kLastX = 1, kLastY = 2, kLastC = 4;
   for (uint32_t i = 1; i < blocks.size(); ++i) {
-    const bool isLastX = i & 1, isLastY = i & 2, isLastC = i & 4;
+    const bool isLastX = i & kLastX, isLastY = i & kLastY, isLastC = i & kLastC;
     if (isLastC && rest.c == 0) {
-      blocks[i] = blocks[i - 4];
+      blocks[i] = blocks[i - kLastC];
     } else if (isLastX && rest.w == 0) {
-      blocks[i] = blocks[i & 2];
+      blocks[i] = blocks[i & kLastY];
     } else if (isLastY && rest.h == 0) {
-      blocks[i] = blocks[i & 1];
+      blocks[i] = blocks[i & kLastX];
     } else {
       blocks[i] = GetCoveringBlock(
           valid, {isLastX ? rest.w : tile.w, isLastY ? rest.h : tile.h, isLastC ? rest.c : tile.c});
     }
   }
+
+  // Wide blocks can't be mixed with others.
   const auto wide = llvm::find_if(blocks, [](const Block& block) { return block.IsWide(); });
   if (wide != blocks.end()) blocks.fill(Block(*wide));
 
-  // Where the filter of all channels stays on the chip, it has one layout.
+  // If the filter for all channels stays on the chip, the last tile along the channels must have
+  // the same blocks as the others, since the layout of the filter depends on them.
   const TileWalkMode walk = config.tileWalkMode;
   const bool keepsFilter =
       walk == TileWalkMode::BCXY || walk == TileWalkMode::BCYX ||
       (walk != TileWalkMode::Unset && config.tileCount.w == 1 && config.tileCount.h == 1);
   if (keepsFilter && config.tileCount.c != 1) {
-    std::copy_n(blocks.begin(), 4, blocks.begin() + 4);
+    std::copy_n(blocks.begin(), kLastC, blocks.begin() + kLastC);
   }
 }
 
-// The best order in which the tiles can be walked. Two commands that share them must agree on one,
-// and the wishes of the first count.
+// Returns the best order of the tiles. For two fused commands this is the best one for the first
+// that is also possible for the second. For a single command `first` and `last` are the same.
 TileWalkMode ChooseTileWalk(const TileLayerInfo& first, const TileEncodeConfig& config,
                             const TileLayerInfo& last) {
   const WalkTransferSizes sizes = ScaleSizesByTileOverlap(first, config);
@@ -73,7 +81,8 @@ TileWalkMode ChooseTileWalk(const TileLayerInfo& first, const TileEncodeConfig& 
   return TileWalkMode::Unset;
 }
 
-// The convolution engine counts its stride in blocks.
+// Sets the stride as the convolution engine counts it: for wide blocks it is a multiple of the
+// layer's.
 void SetBlockFactor(const TileLayerInfo& info, TileEncodeConfig& config) {
   const auto* convolution = info.Find<qir::Conv2DBase>();
   if (!convolution || !config.blocks[0].IsWide()) return;
@@ -82,10 +91,18 @@ void SetBlockFactor(const TileLayerInfo& info, TileEncodeConfig& config) {
                         convolution->stride.height * (isWidest ? 2 : 1)};
 }
 
-// For each command of a group.
+bool HasTranspose(const CommandGroup& group) {
+  return llvm::any_of(
+      group, [](const TileLayerInfo& info) { return info.Find<qir::TransposeLayer>() != nullptr; });
+}
+
+// The tiles of each command of a group.
 using Candidate = llvm::SmallVector<TileEncodeConfig, 2>;
+// The blocks that each command of a group can have.
 using BlockChoice = llvm::SmallVector<Blocks, 2>;
 
+// Tries tile sizes for the result of the last command of a group. From such a size it derives what
+// the commands read, checks the rules of the engines, and places the data in the buffers.
 class TileSearch {
  public:
   TileSearch(const TilingSettings& settings, const CommandGroup& group, const TilingQuery& query,
@@ -93,10 +110,7 @@ class TileSearch {
       : target_(settings.target),
         group_(group),
         isThorough_(style == SearchStyle::Thorough),
-        seesAll_(isThorough_ || llvm::any_of(group,
-                                             [](const TileLayerInfo& info) {
-                                               return info.Find<qir::TransposeLayer>() != nullptr;
-                                             })),
+        triesEachTile_(isThorough_ || HasTranspose(group)),
         factory_(group.back(), group.size() == 2, settings.mode) {
     for (const TileLayerInfo& info : group) {
       derivations_.emplace_back(target_, info);
@@ -109,23 +123,24 @@ class TileSearch {
     }
   }
 
-  // False when not even the smallest tiles have a chance.
-  bool IsWorthwhile() const {
+  // Returns false if not even the smallest tiles fit, so that there is nothing to search for.
+  bool CanSucceed() const {
     return llvm::none_of(blocks_, [](const Blocks& blocks) { return blocks.empty(); }) &&
            (isThorough_ || llvm::any_of(factory_.GetSmallestTiles(), [this](const TileSize& tile) {
               return MayFit(tile, blocks_);
             }));
   }
 
-  // The first tiles that fit.
+  // Returns the first tiles that fit, or std::nullopt.
   std::optional<Candidate> FindAny() const {
     return FindFirst(Enlarges() ? factory_.MakeForEnlarging() : factory_.MakeGeneral());
   }
 
-  // A few good ones, and some whenever FindAny has any.
+  // Returns a few good candidates, from which the best can be chosen. The result is only empty if
+  // FindAny finds nothing, either.
   std::vector<Candidate> FindGood() const {
-    for (const bool coversEdges : {true, false}) {
-      auto candidates = FindOneOfEachKind(coversEdges);
+    for (const bool adaptsLastTiles : {true, false}) {
+      auto candidates = FindOneOfEachKind(adaptsLastTiles);
       if (!candidates.empty()) return candidates;
     }
     auto found = FindFirst(Enlarges() ? factory_.MakeForEnlarging() : factory_.MakeByKind(kUnit));
@@ -137,13 +152,15 @@ class TileSearch {
  private:
   static constexpr TileSize kUnit = {1, 1, 1};
 
-  // ZUNA 1.5 cuts pictures that it enlarges in its own way.
+  // Whether this is a resize that enlarges on ZUNA 1.5, which has other tiles.
   bool Enlarges() const {
     const TileLayerInfo& info = group_.front();
     return target_ == TargetId::ZUNA_1_5 && info.first().Is<qir::ResizeBase>() &&
            info.output.w > info.input.w && info.output.h > info.input.h;
   }
 
+  // Sets the tiles of all commands so that the last one's results have the size `tile`. Returns
+  // false if that is impossible.
   bool Derive(const TileSize& tile, Candidate& candidate) const {
     candidate.resize(group_.size());
     TileEncodeConfig &first = candidate.front(), &last = candidate.back();
@@ -153,7 +170,7 @@ class TileSearch {
     return true;
   }
 
-  // What depends on the blocks.
+  // Sets what depends on the blocks.
   void SetModes(Candidate& candidate) const {
     for (size_t i = 0; i < group_.size(); ++i) {
       const CommandRole role = group_.size() == 1 ? CommandRole::Single
@@ -172,18 +189,20 @@ class TileSearch {
     return verdict;
   }
 
+  // Places the data of the tiles in the buffers. Returns false if there isn't enough room.
   bool Allocate(Candidate& candidate) const {
     if (group_.size() == 1) return AllocateBuffers(target_, group_[0], candidate[0]);
     return AllocateFusedBuffers(target_, group_[0], candidate[0], group_[1], candidate[1]);
   }
 
-  // Gives all tiles of a command one block, in turn each that there is, until the test holds.
+  // Returns `derived` with the first blocks for which `test` returns true. All tiles of a command
+  // have the same block here.
   template <typename F>
   std::optional<Candidate> TryBlocks(const BlockChoice& choice, const Candidate& derived,
                                      F&& test) const {
     for (const Block& first : choice.front()) {
       for (const Block& last : choice.back()) {
-        if (choice.size() == 1 && last != first) continue;
+        if (choice.size() == 1 && last != first) continue;  // a single command has one block
         Candidate candidate = derived;
         candidate.front().blocks.fill(first);
         candidate.back().blocks.fill(last);
@@ -194,8 +213,9 @@ class TileSearch {
     return std::nullopt;
   }
 
-  // No: neither tiles of this size fit nor larger ones, as long as the same sides are cut. All
-  // candidates have one of the blocks in `common`, and may have others at the edges.
+  // A quick test. If it returns false, tiles of this size don't fit the buffers, and neither do
+  // larger ones that cut the same axes. `common` has the blocks that tiles can have, except for the
+  // last ones along an axis.
   bool MayFit(const TileSize& tile, const BlockChoice& common) const {
     Candidate derived;
     return !Derive(tile, derived) ||
@@ -209,13 +229,16 @@ class TileSearch {
             }));
   }
 
+  // Returns the first tiles that fit, with one block for all tiles of a command.
   std::optional<Candidate> FindFirst(TileGenerators generators) const {
     Candidate derived;
     for (TileGenerator& generator : generators) {
       while (!generator.isExhausted()) {
+        // Whether the last blocks that comply with the rules need too much room, and whether the
+        // width breaks a rule with every block.
         bool isTooLarge = false, isWidthAtFault = false;
         if (Derive(generator.tile(), derived)) {
-          isWidthAtFault = !seesAll_;
+          isWidthAtFault = !triesEachTile_;
           auto found = TryBlocks(blocks_, derived, [&](Candidate& candidate) {
             const TileVerdict verdict = CheckRules(candidate);
             isWidthAtFault &= verdict.failsW;
@@ -225,6 +248,8 @@ class TileSearch {
           });
           if (found) return found;
         }
+
+        // Skip the sizes that can't fit, either.
         if (isTooLarge && !isThorough_) {
           generator.StepToFit([this](const TileSize& tile) { return MayFit(tile, blocks_); });
         } else if (isWidthAtFault) {
@@ -237,13 +262,17 @@ class TileSearch {
     return std::nullopt;
   }
 
-  std::vector<Candidate> FindOneOfEachKind(bool coversEdges) const {
+  // Returns the first tiles that fit for each way to cut the result. With `adaptsLastTiles` the
+  // last tiles along each axis can have other blocks than the rest.
+  std::vector<Candidate> FindOneOfEachKind(bool adaptsLastTiles) const {
     llvm::SmallVector<Block, 2> preferred;
     for (size_t i = 0; i < group_.size(); ++i) {
       const TensorInfo& output = group_[i].last().output;
-      preferred.push_back(coversEdges ? GetCoveringBlock(blocks_[i], {output.w, output.h, output.c})
-                                      : blocks_[i][0]);
+      preferred.push_back(adaptsLastTiles
+                              ? GetCoveringBlock(blocks_[i], {output.w, output.h, output.c})
+                              : blocks_[i][0]);
     }
+
     const Block& block = preferred.back();
     const TileSize step = {block.w, block.h, block.c};
     const uint32_t channels = group_.back().output.c;
@@ -251,12 +280,14 @@ class TileSearch {
                                       : channels == 1 || channels == 4
                                           ? factory_.MakeForFewChannels(step)
                                           : factory_.MakeByKind(step);
+
     std::vector<Candidate> candidates;
     for (const TileGenerator& generator : generators) {
-      auto found = FindFrom(generator, preferred, coversEdges);
+      auto found = FindWithBlocks(generator, preferred, adaptsLastTiles);
       if (!found) {
+        // If one way fails, a single candidate has to do, which can be cut along all axes.
         candidates.clear();
-        found = FindFrom(factory_.MakeShrinkAll(kUnit)[0], preferred, coversEdges);
+        found = FindWithBlocks(factory_.MakeShrinkAll(kUnit)[0], preferred, adaptsLastTiles);
         if (found) candidates.push_back(std::move(*found));
         break;
       }
@@ -265,15 +296,17 @@ class TileSearch {
     return candidates;
   }
 
-  std::optional<Candidate> FindFrom(TileGenerator generator, llvm::ArrayRef<Block> preferred,
-                                    bool coversEdges) const {
-    // At the edges a wide block may turn up, which then serves all tiles.
+  // Returns the first tiles that fit if each command has its block of `preferred`.
+  std::optional<Candidate> FindWithBlocks(TileGenerator generator, llvm::ArrayRef<Block> preferred,
+                                          bool adaptsLastTiles) const {
+    // If a last tile gets a wide block, all other tiles get it, too.
     BlockChoice common = blocks_;
     for (size_t i = 0; i < group_.size(); ++i) {
       llvm::erase_if(common[i], [&](const Block& block) {
-        return block != preferred[i] && !(coversEdges && block.IsWide());
+        return block != preferred[i] && !(adaptsLastTiles && block.IsWide());
       });
     }
+
     Candidate candidate;
     while (!generator.isExhausted()) {
       if (!Derive(generator.tile(), candidate)) {
@@ -282,12 +315,13 @@ class TileSearch {
       }
       for (size_t i = 0; i < group_.size(); ++i) {
         candidate[i].blocks.fill(preferred[i]);
-        if (coversEdges) CoverEdges(group_[i], blocks_[i], candidate[i]);
+        if (adaptsLastTiles) ChooseBlocksForLastTiles(group_[i], blocks_[i], candidate[i]);
       }
       SetModes(candidate);
       const TileVerdict verdict = CheckRules(candidate);
       if (verdict.isValid && Allocate(candidate)) return candidate;
-      if (!verdict.isValid || seesAll_) {
+
+      if (!verdict.isValid || triesEachTile_) {
         generator.Step(verdict);
       } else {
         generator.StepToFit([&](const TileSize& tile) { return MayFit(tile, common); });
@@ -299,15 +333,19 @@ class TileSearch {
   const TargetId::Kind target_;
   const CommandGroup& group_;
   const bool isThorough_;
-  // Behind a transpose a side can be at fault for what happens to another.
-  const bool seesAll_;
+  // Whether to try even sizes that would be skipped otherwise. This is also so for a transpose: it
+  // exchanges the axes, so that the one at fault isn't certain.
+  const bool triesEachTile_;
   const TileGeneratorFactory factory_;
-  llvm::SmallVector<TileDerivation, 2> derivations_;
+  llvm::SmallVector<TileDerivation, 2> derivations_;  // for each command
   BlockChoice blocks_;
 };
 
-// The candidate that moves the fewest bytes in the better nesting of its loops.
+// Returns the index of the candidate with the smallest estimate by ScaleSizesByTileOverlap. The
+// tiles along the channels can be the outer loop or the inner one, and the better of the two
+// counts.
 uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate> candidates) {
+  // The best candidate for either loop.
   struct {
     void Offer(uint32_t candidate, uint64_t candidateBytes) {
       if (candidateBytes >= bytes) return;
@@ -330,40 +368,50 @@ uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate
   return outer.bytes > inner.bytes ? inner.index : outer.index;
 }
 
-// The best candidate for each place of input and output.
+// Returns the index of the best candidate for each value of TilingResult::selector, which tells
+// whether the input and the output lie on the chip.
 std::array<uint32_t, 4> ChooseCandidates(const TilingSettings& settings,
                                          const CommandGroup& commands,
                                          llvm::ArrayRef<Candidate> candidates) {
   std::array<uint32_t, 4> indices;
   indices.fill(FindLeastTraffic(commands, candidates));
+  if (commands.size() != 1) return indices;
+
+  // With wide blocks, tiles that only cut the rows are the best.
   const bool hasWide = llvm::any_of(
       candidates, [](const Candidate& candidate) { return candidate[0].blocks[0].IsWide(); });
-  const auto* convolution = commands[0].Find<qir::Conv2DLayer>();
-  if (commands.size() == 1 && hasWide) {
-    const auto rows = llvm::find_if(candidates, [](const Candidate& candidate) {
+  if (hasWide) {
+    const auto cutsRows = llvm::find_if(candidates, [](const Candidate& candidate) {
       const TileSize& counts = candidate[0].tileCount;
       return counts.w == 1 && counts.c == 1 && counts.h > 1;
     });
-    if (rows != candidates.end()) indices.fill(rows - candidates.begin());
-  } else if (commands.size() == 1 && convolution &&
-             (convolution->window != NNSize{1, 1} || convolution->filter.c > 64)) {
-    for (uint32_t place = 0; place < indices.size(); ++place) {
-      uint32_t fewest = UINT32_MAX;
-      for (uint32_t i = 0; i < candidates.size(); ++i) {
-        const uint32_t cycles = EstimateTilingCycles(
-            commands[0], candidates[i][0],
-            {.inputOnChip = place / 2 != 0, .outputOnChip = place % 2 != 0}, settings.rates);
-        if (i == 0 || cycles < fewest) {
-          fewest = cycles;
-          indices[place] = i;
-        }
+    if (cutsRows != candidates.end()) indices.fill(cutsRows - candidates.begin());
+    return indices;
+  }
+
+  // Convolutions with much to compute get the tiles that take the fewest cycles.
+  const auto* convolution = commands[0].Find<qir::Conv2DLayer>();
+  if (!convolution || (convolution->window == NNSize{1, 1} && convolution->filter.c <= 64)) {
+    return indices;
+  }
+  for (uint32_t selector = 0; selector < indices.size(); ++selector) {
+    const Placement placement = {.inputOnChip = selector / 2 != 0,
+                                 .outputOnChip = selector % 2 != 0};
+    uint32_t fewest = UINT32_MAX;
+    for (uint32_t i = 0; i < candidates.size(); ++i) {
+      const uint32_t cycles =
+          EstimateTilingCycles(commands[0], candidates[i][0], placement, settings.rates);
+      if (i == 0 || cycles < fewest) {
+        fewest = cycles;
+        indices[selector] = i;
       }
     }
   }
   return indices;
 }
 
-// The first command ends where windows of the second one would begin in the padding.
+// Returns whether the commands can have common tiles. Two fused ones can't if the windows of the
+// second begin in its padding.
 bool CanShareTiles(const CommandGroup& commands) {
   if (commands.size() == 1) return true;
   const TileLayerInfo& consumer = commands[1];
@@ -378,16 +426,18 @@ bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
               const TilingQuery& query, SearchStyle style) {
   if (!CanShareTiles(commands)) return false;
   const TileSearch search(settings, commands, query, style);
-  return search.IsWorthwhile() && search.FindAny();
+  return search.CanSucceed() && search.FindAny();
 }
 
 std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
                                       SearchStyle style) {
   if (!CanShareTiles(commands)) return {};
+
   const TileSearch search(settings, commands, {.skipPitches = false}, style);
-  if (!search.IsWorthwhile()) return {};
+  if (!search.CanSucceed()) return {};
   auto candidates = search.FindGood();
   if (candidates.empty()) return {};
+
   const auto indices = ChooseCandidates(settings, commands, candidates);
   std::vector<TilingResult> results(commands.size());
   if (commands.size() == 1) {

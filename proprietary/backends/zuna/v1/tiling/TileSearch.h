@@ -5,31 +5,32 @@
 #include "proprietary/backends/zuna/v1/tiling/TileTraffic.h"
 #include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
 
-// The search for tiles itself. Ask Tiling.h, which remembers what it found.
+// The search for the tiles of a command. Other code calls the functions of Tiling.h, which remember
+// the answers.
 
 namespace quiren::zuna::V1_X::tile {
 
-// What tiles depend on beside the command itself.
+// What the tiles depend on besides the command.
 struct TilingSettings {
   compiler::TargetId::Kind target;
   ClockRates rates;
-  uint8_t mode = 3;  // the higher, the longer it looks for good tiles: 1 to 3
+  uint8_t mode = 3;  // 1 to 3: the higher it is, the longer the search for good tiles takes
 
   bool operator==(const TilingSettings&) const = default;
 };
 
-// One command, or two of which the first hands each tile to the second on the chip.
+// A single command, or two fused ones: the first hands each tile of its result to the second.
 using CommandGroup = llvm::SmallVector<TileLayerInfo, 1>;
 
 enum class SearchStyle {
-  Quick,     // leaves out tiles that are too large like another one
-  Thorough,  // looks at each, and finds the same: a test compares both
+  Quick,     // skips tiles that are larger than another one that doesn't fit
+  Thorough,  // tries each tile. Only a test uses this, to prove that Quick finds the same tiles
 };
 
-// Whether there are tiles that fit.
+// Returns whether there are tiles that fit the buffers.
 bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
               const TilingQuery& query, SearchStyle style = SearchStyle::Quick);
-// The best tiles of each command; nothing when none fit.
+// Returns the best tiles of each command, or an empty vector if none fit the buffers.
 std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
                                       SearchStyle style = SearchStyle::Quick);
 

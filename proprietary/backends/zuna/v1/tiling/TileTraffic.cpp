@@ -11,11 +11,12 @@ namespace {
 
 constexpr uint32_t kNever = 0xFFFFFFFF;
 
-// As they are packed into pixels.
+// Returns the number of channels for which a pixel has room in memory.
 uint32_t RoundTransferChannels(uint32_t channels) {
   return AlignTo(channels, channels <= 4 ? 4 : 16);
 }
 
+// What a single tile reads.
 struct TileTransferBytes {
   uint32_t input = 0, weight = 0;
 };
@@ -34,27 +35,31 @@ TileTransferBytes ComputeTileTransferBytes(const TileLayerInfo& info,
   return bytes;
 }
 
-// The accelerator as a pipeline: while it computes a tile, it writes back the one before and
-// fetches the next. Times are in whole nanoseconds.
+// Calculates how long a convolution takes. The accelerator works like a pipeline: while it computes
+// a tile, it writes the result of the one before to memory and loads what the next one needs. Times
+// are whole nanoseconds.
 class Pipeline {
  public:
-  Pipeline(const MemberInfo& convolution, const TileEncodeConfig& config, uint32_t typeClass,
+  Pipeline(const MemberInfo& convolution, const TileEncodeConfig& config, DataClass dataClass,
            Placement placement, ClockRates rates)
       : config_(config), filter_(convolution.filter) {
-    const bool isWide = typeClass == 1 || typeClass == 3;
-    elementBytes_ = isWide ? 2 : 1;
-    inputChannels_ = isWide ? filter_.c : AlignTo(filter_.c, 2);
+    // Elements of 8 bits are multiplied in pairs. Blocks in half precision take twice as long.
+    const bool is16Bit = dataClass == DataClass::k16Bit || dataClass == DataClass::kHalf;
+    elementBytes_ = is16Bit ? 2 : 1;
+    inputChannels_ = is16Bit ? filter_.c : AlignTo(filter_.c, 2);
     const uint32_t products = filter_.h * filter_.w * inputChannels_;
-    cyclesPerBlock_ = isWide ? std::max(32u, products) : std::max(16u, products >> 1);
-    blockShift_ = typeClass == 3 ? 8 : 9;
+    cyclesPerBlock_ = is16Bit ? std::max(32u, products) : std::max(16u, products >> 1);
+    blockShift_ = dataClass == DataClass::kHalf ? 8 : 9;
 
-    const double outside = std::max(1u, rates.bandwidth / 1000);  // bytes a nanosecond
+    // Rates are in bytes per nanosecond. Memory on the chip moves 32 bytes in a cycle.
+    const double outside = std::max(1u, rates.bandwidth / 1000);
     const double onChip = std::max<uint32_t>(1, uint64_t{rates.frequency} * 32 / 1000);
     weightRate_ = outside;
     inputRate_ = placement.inputOnChip ? onChip : outside;
     outputRate_ = placement.outputOnChip ? onChip : outside;
     cycleTime_ = 1000.0 / std::max(1u, rates.frequency);
 
+    // The last tile along the channels can have fewer of them, and other blocks.
     const TileSize& count = config.tileCount;
     hasUniformChannels_ =
         config.cTile.c * count.c == filter_.n &&
@@ -63,6 +68,7 @@ class Pipeline {
     lastChannels_ = count.c == 1 ? filter_.n : filter_.n - rest * config.cTile.c;
     if (lastChannels_ == 0) lastChannels_ = config.cTile.c;
 
+    // The order of the tiles.
     const TileWalkMode mode = config.tileWalkMode;
     isChannelInner_ = count.c != 1 && !(count.w == 1 && count.h == 1) &&
                       (mode == TileWalkMode::BCXY || mode == TileWalkMode::BCYX);
@@ -73,9 +79,9 @@ class Pipeline {
   }
 
   uint32_t GetCycles() const {
+    // Before the first tile can be computed, its input and its filter are loaded.
     uint64_t time = GetInputTime({}) + GetWeightTime(0);
-    // Tiles of one kind that are followed by tiles of one kind take equally long: an axis has at
-    // most four that differ.
+    // Many tiles take equally long, so that only a few have to be looked at. See GetPositions.
     std::array<llvm::SmallVector<Position, 4>, 3> positions;
     for (uint32_t axis : {kX, kY, kC}) positions[axis] = GetPositions(counts_[axis]);
     for (const Position& x : positions[kX]) {
@@ -91,12 +97,15 @@ class Pipeline {
 
  private:
   enum Axis : uint32_t { kX, kY, kC };
-  using Tile = std::array<uint32_t, 3>;
+  using Tile = std::array<uint32_t, 3>;  // its index along each axis
   struct Position {
     uint32_t index;
-    uint64_t times;
+    uint64_t times;  // how many tiles along the axis take as long as this one
   };
 
+  // Returns the tiles along an axis that differ in time. The time of a tile depends on whether the
+  // tile itself and the next one are the first, the last, or between them. So these differ: the
+  // first tile, those in the middle, the last but one, and the last.
   static llvm::SmallVector<Position, 4> GetPositions(uint32_t count) {
     llvm::SmallVector<Position, 4> positions = {{0, 1}};
     if (count > 3) positions.push_back({1, count - 3});
@@ -109,10 +118,12 @@ class Pipeline {
   bool IsMiddle(const Tile& tile, Axis axis) const {
     return tile[axis] != 0 && !IsLast(tile, axis);
   }
-  // A last channel tile that differs from the others.
+  // Whether the tiles with this index along the channels are the last ones, and differ from the
+  // others.
   bool IsRest(uint32_t c) const { return !hasUniformChannels_ && c + 1 == counts_[kC]; }
   uint32_t GetChannels(uint32_t c) const { return IsRest(c) ? lastChannels_ : config_.cTile.c; }
 
+  // The extents of a tile. The outer ones are smaller than `size` by `edge`.
   uint32_t GetWidth(const Tile& tile, const TileSize& size, const NNPadding& edge) const {
     return size.w - (tile[kX] == 0 ? edge.left : 0) - (IsLast(tile, kX) ? edge.right : 0);
   }
@@ -146,8 +157,9 @@ class Pipeline {
     return SaturatingCast<uint32_t>(cycleTime_ * cycles);
   }
 
-  // From the start of this tile's computation to that of the next one.
+  // Returns the time from the start of this tile's computation to the start of the next one's.
   uint64_t GetStepTime(const Tile& tile) const {
+    // Find the next tile. `isEnd` is true if there is none.
     Tile next = tile;
     bool isEnd = true;
     for (uint32_t axis : order_) {
@@ -155,30 +167,36 @@ class Pipeline {
       next[axis] = isEnd ? 0 : next[axis] + 1;
       if (!isEnd) break;
     }
+
     uint32_t width = GetWidth(tile, config_.cTile, config_.cModifier);
     uint32_t height = GetHeight(tile, config_.cTile, config_.cModifier);
     uint32_t channels = GetChannels(tile[kC]);
     if (isEnd) return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height));
 
-    // Between two middle positions the write-back is as large as that of the first one.
+    // Between two tiles in the middle, the result that is written counts with the size of the first
+    // tile.
     const auto staysInMiddle = [&](Axis axis) {
       return next[axis] == tile[axis] + 1 && IsMiddle(tile, axis) && IsMiddle(next, axis);
     };
     if (staysInMiddle(kX)) width = GetWidth({}, config_.cTile, config_.cModifier);
     if (staysInMiddle(kY)) height = GetHeight({}, config_.cTile, config_.cModifier);
 
-    uint64_t transfer = 0;
-    if (next[kX] != tile[kX] || next[kY] != tile[kY]) transfer += GetInputTime(next);
+    // Load the input and the filter of the next tile, unless they are those of this tile.
+    uint64_t loadTime = 0;
+    if (next[kX] != tile[kX] || next[kY] != tile[kY]) loadTime += GetInputTime(next);
     if (next[kC] != tile[kC]) {
+      // With channels as the inner loop, the estimate for kNextTileBeside loads each filter only
+      // once.
+      const bool isFirstPass = next[kX] == 0 && next[kY] == 0;
       if (!isChannelInner_) {
-        transfer += GetWeightTime(next[kC]);
+        loadTime += GetWeightTime(next[kC]);
         if (IsRest(next[kC])) channels = lastChannels_;
-      } else if (config_.wgtWorkMode != 1 || (next[kX] == 0 && next[kY] == 0)) {
-        transfer += GetTime(
+      } else if (config_.wgtWorkMode != kNextTileBeside || isFirstPass) {
+        loadTime += GetTime(
             inputChannels_ * config_.cTile.c * filter_.w * filter_.h * elementBytes_, weightRate_);
       }
     }
-    return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height) + transfer);
+    return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height) + loadTime);
   }
 
   const TileEncodeConfig& config_;
@@ -190,19 +208,19 @@ class Pipeline {
   std::array<uint32_t, 3> order_;  // of the axes, the fastest first
 };
 
-// 8-bit symmetric, 16-bit, 8-bit with a zero point, halves.
-std::optional<uint32_t> GetDataTypeClass(qir::DataType type) {
+// Returns std::nullopt for types that a convolution can't write.
+std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
   switch (type) {
     case qir::DataType::Int8Symmetric:
-      return 0;
+      return DataClass::kSymmetric8Bit;
     case qir::DataType::Int16Symmetric:
-      return 1;
+      return DataClass::k16Bit;
     case qir::DataType::Int8Asymmetric:
     case qir::DataType::UInt8Asymmetric:
-      return 2;
+      return DataClass::kAsymmetric8Bit;
     case qir::DataType::Float16:
     case qir::DataType::Float32:
-      return 3;
+      return DataClass::kHalf;
     default:
       return std::nullopt;
   }
@@ -215,36 +233,43 @@ WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
   const auto [input, weight] = ComputeTileTransferBytes(info, config);
   const MemberInfo* convolution = info.FindConvolution();
   if (!convolution || info.Find<qir::FullyConnectedLayer>()) return {input, weight, input, weight};
+
   const uint32_t x = config.tileCount.w, y = config.tileCount.h, c = config.tileCount.c & 0xFFFF;
   const uint32_t width = config.iTile.w, height = config.iTile.h;
   const uint32_t filterWidth = convolution->filter.w, filterHeight = convolution->filter.h;
-  // The columns and rows that neighbouring tiles both read.
-  const double columns = double((filterWidth - 1) * (x - 1)) / width;
-  const double rows = double((filterHeight - 1) * (y - 1)) / height;
-  double outer = 1, inner = 1;
+  // The columns and rows that neighbouring tiles both read, as a part of a tile.
+  const double sharedColumns = double((filterWidth - 1) * (x - 1)) / width;
+  const double sharedRows = double((filterHeight - 1) * (y - 1)) / height;
+
+  // If the channels are the outer loop, the input is read again for each tile along them. If they
+  // are the inner loop, the filter is read again for each tile along rows and columns.
+  double inputFactor = 1, weightFactor = 1;
   if (x == 1 && y == 1) {
+    // All rows and columns are in one tile, so nothing is read twice.
   } else if (y == 1 && c == 1) {
-    outer = columns + 1;
+    inputFactor = sharedColumns + 1;
   } else if (x == 1 && c == 1) {
-    outer = rows + 1;
+    inputFactor = sharedRows + 1;
   } else {
-    outer = columns + rows + 1;
-    inner = double(DivOrZero((width - 1) * (x - 1), filterWidth)) +
-            DivOrZero((height - 1) * (y - 1), filterHeight) + 1;
+    inputFactor = sharedColumns + sharedRows + 1;
+    weightFactor = double(DivOrZero((width - 1) * (x - 1), filterWidth)) +
+                   DivOrZero((height - 1) * (y - 1), filterHeight) + 1;
     if (c != 1) {
-      outer *= c;
-      inner *= y * x;
+      inputFactor *= c;
+      weightFactor *= y * x;
     }
   }
-  return {SaturatingCast<uint32_t>(outer * input), weight, input,
-          SaturatingCast<uint32_t>(inner * weight)};
+  return {.outerInput = SaturatingCast<uint32_t>(inputFactor * input),
+          .outerWeight = weight,
+          .innerInput = input,
+          .innerWeight = SaturatingCast<uint32_t>(weightFactor * weight)};
 }
 
 uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig& config,
                               Placement placement, ClockRates rates) {
   const MemberInfo* convolution = info.FindConvolution();
-  const std::optional<uint32_t> typeClass = GetDataTypeClass(info.last().output.type);
-  if (!convolution || !typeClass) {
+  const std::optional<DataClass> dataClass = GetDataTypeClass(info.last().output.type);
+  if (!convolution || !dataClass) {
     LogError("Unrecognized dataType:{}", info.last().output.type);
     return kNever;
   }
@@ -262,7 +287,7 @@ uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig&
     LogError("Unsupported output block shape {}", block.id);
     return kNever;
   }
-  return Pipeline(*convolution, config, *typeClass, placement, rates).GetCycles();
+  return Pipeline(*convolution, config, *dataClass, placement, rates).GetCycles();
 }
 
 }  // namespace quiren::zuna::V1_X::tile

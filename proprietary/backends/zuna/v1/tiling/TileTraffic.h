@@ -4,15 +4,17 @@
 #include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
 #include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
 
-// What the tiles of a command move, and how long it takes.
+// How many bytes the tiles of a command move, and how long the command takes.
 
 namespace quiren::zuna::V1_X::tile {
 
-// Bytes that all tiles of the command read, in both nestings of the loops. Tiles of a convolution
-// overlap.
+// Estimates what the command reads, to compare tiles and their orders: the bytes that a single tile
+// reads, multiplied by factors for what the tiles of a convolution read again. In the first two
+// members, the tiles along the channels are the outer loop, in the other two the inner loop.
 WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
                                           const TileEncodeConfig& config);
 
+// Whether the command's input and output lie in memory on the chip.
 struct Placement {
   bool inputOnChip = false;
   bool outputOnChip = false;
@@ -23,7 +25,8 @@ struct ClockRates {
 
   bool operator==(const ClockRates&) const = default;
 };
-// Cycles that a command with a Conv2DLayer takes; 0xFFFFFFFF for a record that nobody can walk.
+// Returns how many cycles a command with a Conv2DLayer takes, or 0xFFFFFFFF if it can't have these
+// tiles.
 uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig& config,
                               Placement placement, ClockRates rates);
 

@@ -10,6 +10,7 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
+// All that an answer depends on.
 struct Question {
   bool operator==(const Question&) const = default;
 
@@ -18,7 +19,7 @@ struct Question {
   TilingQuery query;
 };
 
-// The extents tell most questions apart.
+// Uses only the kinds, types and extents, which already differ for most questions.
 struct QuestionHash {
   size_t operator()(const Question& question) const {
     llvm::hash_code hash = llvm::hash_value(question.settings.target);
@@ -38,7 +39,7 @@ using TilingCache = AnswerCache<Question, Answer, QuestionHash>;
 }  // namespace
 
 TilingSettings GetTilingSettings(compiler::TargetId::Kind target, const CompilerOptions& options) {
-  const auto limit = [](uint32_t rate) { return std::clamp(rate, 1u, 0xFFFFu); };
+  const auto limit = [](uint32_t rate) { return std::clamp<uint32_t>(rate, 1, UINT16_MAX); };
   return {.target = target,
           .rates = {.bandwidth = limit(options.zunaBandwidth),
                     .frequency = limit(options.zunaFrequency)},

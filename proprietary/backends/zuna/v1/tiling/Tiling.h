@@ -2,17 +2,17 @@
 
 #include "proprietary/backends/zuna/v1/tiling/TileSearch.h"
 
-// One answer for whoever wants the tiles of commands, and for whoever asks whether there are any.
-// Answers are remembered for the whole process. Everybody may ask, from any thread.
+// Finds the tiles of commands. The latest answers are remembered, since the compiler asks about the
+// same commands many times. All functions can be called from several threads at once.
 
 namespace quiren::zuna::V1_X::tile {
 
 TilingSettings GetTilingSettings(compiler::TargetId::Kind target, const CompilerOptions& options);
 
-// Whether there are tiles that fit.
+// Returns whether there are tiles that fit the buffers.
 bool CanTile(const TilingSettings& settings, const CommandGroup& commands,
              const TilingQuery& query = {.skipPitches = false});
-// The best tiles of each command; nothing when none fit.
+// Returns the best tiles of each command, or an empty vector if none fit the buffers.
 std::vector<TilingResult> FindTiles(const TilingSettings& settings, const CommandGroup& commands);
 
 }  // namespace quiren::zuna::V1_X::tile

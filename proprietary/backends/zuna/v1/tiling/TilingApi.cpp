@@ -8,15 +8,17 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// The windows of a pool behind a convolution can't begin in its padding.
-bool PadsBehindConvolution(const qir::Layer& layer) {
+// Returns whether the layer has a pool behind a convolution whose windows begin in the padding. No
+// command can run that.
+bool HasPaddedPoolBehindConvolution(const qir::Layer& layer) {
   const auto* pool = qir::FindLayer<qir::Pool2DBase>(layer);
   return pool && qir::FindLayer<qir::ConvolutionBase>(layer) &&
          (pool->padding.top != 0 || pool->padding.left != 0);
 }
 
-// What the command of a convolution will be once a pass has made a fully connected layer of it. The
-// layer isn't made here: others may look at its operands at the same time.
+// Turns the description of a convolution's command into that of a fully connected layer, as which a
+// later pass will run the convolution. Creating the layer itself would change the list of users of
+// its operands, which other threads can read at the same time.
 void MakeFullyConnected(tile::TileLayerInfo& info) {
   tile::MemberInfo& member = info.members[0];
   const auto flatten = [](tile::TensorInfo& tensor) {
@@ -32,10 +34,10 @@ void MakeFullyConnected(tile::TileLayerInfo& info) {
 
 bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
                     const qir::Layer& layer, const TilingQuery& query) {
-  if (layer.Is<qir::PadLayer>()) return true;  // what reads the result pads it, too
-  if (PadsBehindConvolution(layer)) return false;
+  if (layer.Is<qir::PadLayer>()) return true;  // has no command: the layer behind it pads
+  if (HasPaddedPoolBehindConvolution(layer)) return false;
 
-  // Passes change layers through their commands; these are only looked at.
+  // Commands refer to the layer so that passes can change it. Nothing here does.
   ci::CommandInfoList commands(target);
   if (!ci::LowerLayer(const_cast<qir::Layer&>(layer), commands)) return false;
   const auto* convolution = layer.As<qir::Conv2DLayer>();

@@ -7,24 +7,32 @@
 
 namespace quiren::zuna::V1_X {
 
+// Which tiles count as an answer.
 struct TilingQuery {
-  bool excludeSmallBlocks = false;  // no blocks of 4 channels or 1, but where blocks are rearranged
-  bool skipPitches = true;          // for layers whose tensors have no place in memory yet
-  std::optional<uint8_t> block = {};  // only blocks of this id
+  // Leaves out the blocks W16H8C4 and W32H16C1, except for layers that move pixels into channels or
+  // the batch, or back.
+  bool excludeSmallBlocks = false;
+  // Doesn't test whether blocks suit the pitches of the tensors. It isn't known yet how the tensors
+  // of a layer will lie in memory.
+  bool skipPitches = true;
+  std::optional<uint8_t> block = {};  // if set, only this Block::Id counts
 
   bool operator==(const TilingQuery&) const = default;
 };
 
-// Whether every command that the layer becomes fits the buffers of ZUNA 1.5 to 2.1. Layers of
-// callers' networks come here: what has no command at all gets a no.
+// Returns whether all commands of the layer have tiles that fit the buffers of ZUNA 1.5 to 2.1. The
+// layer needn't be legalised: the result is false for layers that no command can compute, apart
+// from a PadLayer.
 bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
                     const qir::Layer& layer, const TilingQuery& query = {});
 
-// Whether the accelerator rearranges the blocks of this layer itself.
+// Returns whether the accelerator can compute this layer by itself, without other layers in its
+// place.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer);
 
-// Both, for who rewrites layers. The options must outlive the answer.
+// Returns both of these functions, for the rewrites that all versions of ZUNA share. `options` must
+// outlive the result.
 BufferQuestions MakeBufferQuestions(compiler::TargetId::Kind target,
                                     const CompilerOptions& options);
 

@@ -16,12 +16,13 @@ namespace {
 
 using zuna1::Field;
 
+// The type of the tensor that stands for a table with entries of type T.
 template <typename T>
 constexpr qir::DataType kTypeOf = sizeof(T) == 1   ? qir::DataType::UInt8
                                   : sizeof(T) == 2 ? qir::DataType::Int16
                                                    : qir::DataType::Int32;
 
-// The constants of one command.
+// Declares the constants of one command: the functions for its layers know which tables they need.
 class CommandVisitor : public qir::LayerVisitor {
  public:
   CommandVisitor(qir::Context& context, const ci::CommandInfoList& commands,
@@ -34,13 +35,14 @@ class CommandVisitor : public qir::LayerVisitor {
         filters_(filters),
         objects_(objects),
         bindings_(bindings),
-        // A convolution mixes the channels: what comes behind it sees none that were skipped.
-        leading_(qir::FindLayer<qir::ConvolutionBase>(*command.layer) ? 0
-                                                                      : command.input().invalidC) {}
+        // Layers behind a convolution see only its output channels.
+        skippedChannels_(
+            qir::FindLayer<qir::ConvolutionBase>(*command.layer) ? 0 : command.input().invalidC) {}
 
   void VisitLayer(const qir::Layer& layer) override {
     if (!IsLookedUp(layer)) return;
-    AddTable<int32_t>(Field::lookupAddress, 256, [&layer] { return MakeLookupTable(layer); });
+    constexpr uint32_t kEntries = 256;
+    AddTable<int32_t>(Field::lookupAddress, kEntries, [&layer] { return MakeLookupTable(layer); });
   }
 
   void VisitCompositeLayer(const qir::CompositeLayer& layer) override {
@@ -48,24 +50,26 @@ class CommandVisitor : public qir::LayerVisitor {
   }
 
   void VisitChannelWiseBase(const qir::ChannelWiseBase& layer) override {
-    const qir::Constant* second = AsConstant(layer.GetInput(1));
+    enum Operand : uint32_t { kSecond = 1, kThird = 2 };
+    const qir::Constant* second = AsConstant(layer.GetInput(kSecond));
     const bool adds = layer.Is<qir::ChannelWiseAddLayer>();
     const bool multiplies = layer.Is<qir::ChannelWiseMulLayer>();
     const bool doesBoth = layer.Is<qir::ChannelWiseMulAddLayer>();
     if (!second || !(adds || multiplies || doesBoth)) {
-      // Earlier passes may have redirected the command to another tensor than the layer's.
+      // No table: the command reads the second tensor. Passes may have replaced that of the layer.
       const ci::TensorView& view = command_.second();
       if (view) Bind(Field::factorsAddress, *view.tensor, commands_.GetByteOffset(view));
       return;
     }
     if (multiplies || doesBoth) AddFactors(layer, *second);
-    if (adds || doesBoth) AddAddends(layer, *AsConstant(layer.GetInput(adds ? 1 : 2)));
+    if (adds || doesBoth) AddAddends(layer, *AsConstant(layer.GetInput(adds ? kSecond : kThird)));
   }
 
   void VisitPReluLayer(const qir::PReluLayer& layer) override {
-    const qir::Constant& slopes = *AsConstant(layer.GetInput(1));
+    constexpr uint32_t kSlopes = 1;
+    const qir::Constant& slopes = *AsConstant(layer.GetInput(kSlopes));
     const uint32_t channels = slopes.shape.GetNumElements();
-    if (channels == 1) return;
+    if (channels == 1) return;  // the command itself holds a single slope
     if (qir::IsFloat(layer.GetOutput()->shape.type)) {
       AddChannels<uint16_t>(Field::slopesAddress, channels, [&layer] {
         std::vector<uint16_t> halves;
@@ -91,7 +95,8 @@ class CommandVisitor : public qir::LayerVisitor {
       AddTable<int32_t>(Field::biasAddress, channels,
                         [&layer, shift] { return MakeBiasTable(layer, shift); });
     }
-    if (!layer.GetInput(1)->shape.IsPerChannelQuantized()) return;
+    constexpr uint32_t kFilter = 1;
+    if (!layer.GetInput(kFilter)->shape.IsPerChannelQuantized()) return;
     const compiler::TargetId::Kind target = commands_.target;
     AddTable<uint8_t>(Field::filterZeroPointsAddress, channels,
                       [&layer, channels] { return MakeFilterZeroPoints(layer, channels); });
@@ -104,11 +109,12 @@ class CommandVisitor : public qir::LayerVisitor {
   }
 
  private:
+  // Records that the field takes the address of the tensor.
   void Bind(Field field, const qir::Tensor& tensor, uint32_t offset = 0) {
     bindings_.Add(position_ + ByteOffset(field), tensor.GetId(), dla::Binding::k32Bits, offset);
   }
 
-  // Several commands may share it.
+  // Declares a constant that several commands may share.
   void AddBytes(Field field, const qir::Tensor& tensor, llvm::ArrayRef<uint8_t> bytes) {
     Bind(field, tensor);
     objects_.AddConstant(tensor, bytes.size(), [bytes](uint8_t* destination, uint64_t size) {
@@ -116,7 +122,8 @@ class CommandVisitor : public qir::LayerVisitor {
     });
   }
 
-  // `make` gives the entries behind the first `leading`; the rest of the table is 0.
+  // Declares a table of `entries` entries. `make` returns those from number `leading` on. All
+  // entries that it doesn't return are 0.
   template <typename T, typename Make>
   void AddTable(Field field, uint32_t entries, Make make, uint32_t leading = 0) {
     const qir::Tensor& table = *context_.CreateTensor({kTypeOf<T>, {entries}});
@@ -131,11 +138,11 @@ class CommandVisitor : public qir::LayerVisitor {
                          });
   }
 
-  // For layers that have no convolution before them: the channels that are skipped count, and so do
-  // those up to a whole block.
+  // Declares a table with an entry for each channel. The accelerator reads the entries of 16
+  // channels at a time, and also those of skipped channels.
   template <typename T, typename Make>
   void AddChannels(Field field, uint32_t channels, Make make) {
-    AddTable<T>(field, AlignTo(channels + leading_, 16), make, leading_);
+    AddTable<T>(field, AlignTo(channels + skippedChannels_, 16), make, skippedChannels_);
   }
 
   void AddFactors(const qir::Layer& layer, const qir::Constant& factors) {
@@ -171,7 +178,7 @@ class CommandVisitor : public qir::LayerVisitor {
   const PackedFilters& filters_;
   dla::ObjectDeclTable& objects_;
   dla::BindingList& bindings_;
-  const uint32_t leading_;
+  const uint32_t skippedChannels_;  // that the command reads before the tensor's first one
 };
 
 }  // namespace

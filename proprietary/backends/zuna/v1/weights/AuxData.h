@@ -7,9 +7,9 @@
 
 namespace quiren::zuna::V1_X {
 
-// Declares the constants that commands read beside their operands: filters, biases, tables. Each
-// gets a tensor that stands for it, a place in the command that takes its address, and a function
-// that writes it once it has its memory.
+// Declares the constants that commands read beside their operands: filters, biases and tables. Each
+// gets a tensor that stands for it and a function that writes its bytes, in `objects`, and a field
+// of the command that takes its address, in `bindings`.
 class AuxDataBuilder {
  public:
   AuxDataBuilder(qir::Context& context, const ci::CommandInfoList& commands,
@@ -21,7 +21,8 @@ class AuxDataBuilder {
         objects_(objects),
         bindings_(bindings) {}
 
-  // `position` is that of the command in the buffer, in bytes.
+  // Declares the constants of one command. `position` is where it begins in the list of records, in
+  // bytes.
   void Add(const ci::CommandInfo& command, uint32_t position);
 
  private:

@@ -13,36 +13,37 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-constexpr uint32_t kUnitsPerBlock = 256;  // of compression
+// Compression moves units only inside of pieces of this size.
+constexpr uint32_t kCompressedPieceUnits = 256;
 
-// The filter's extents, and how many units its input channels take.
 struct Extents {
   Extents(const qir::Shape& filter, const FilterForm& form)
       : elementBytes(filter.type == qir::DataType::Int32 ? 2 : GetElementByteSize(filter.type)) {
     const bool is2D = filter.GetRank() == 2;
-    o = filter[0];
-    h = is2D ? 1 : filter[1];
-    w = is2D ? 1 : filter[2];
-    i = is2D ? filter[1] : filter[3];
-    // A pair of 8-bit channels can't begin in the middle: an odd leading channel moves all others.
-    lead = elementBytes == 1 ? form.leadingChannels % 2 : 0;
-    units = elementBytes == 2 ? i : lead != 0 ? i / 2 + 1 : (i + 1) / 2;
+    outputs = filter[0];
+    height = is2D ? 1 : filter[1];
+    width = is2D ? 1 : filter[2];
+    inputs = is2D ? filter[1] : filter[3];
+    offsetInUnit = elementBytes == 1 ? form.leadingChannels % 2 : 0;
+    units = elementBytes == 2 ? inputs : offsetInUnit != 0 ? inputs / 2 + 1 : (inputs + 1) / 2;
   }
 
-  uint64_t o, h, w, i;
+  uint64_t outputs, height, width, inputs;
   uint32_t elementBytes;
-  uint32_t lead;
-  uint64_t units;
+  // 1 when the first input channel is the second one of its unit. That is so for 8-bit filters
+  // behind an odd number of leading channels.
+  uint32_t offsetInUnit;
+  uint64_t units;  // of all input channels, for one output and one pixel of the filter
 };
 
-// Writes units, and remembers which places hold one: the others are room that nobody reads.
+// The memory for a packed filter, and which units of it are used. The accelerator reads no others.
 class UnitWriter {
  public:
   explicit UnitWriter(llvm::MutableArrayRef<uint8_t> bytes)
       : units(reinterpret_cast<uint16_t*>(bytes.data()), bytes.size() / 2),
         isUsed_(DivideCeil(bytes.size() / 2, 64)) {}
 
-  // Up to 64 from `first` on.
+  // Marks up to 64 units.
   void MarkUsed(uint64_t first, uint32_t count) {
     if (count == 0) return;
     const uint64_t mask = ~uint64_t{0} >> (64 - count);
@@ -61,14 +62,15 @@ class UnitWriter {
   llvm::MutableArrayRef<uint16_t> units;
 
  private:
-  std::vector<uint64_t> isUsed_;
+  std::vector<uint64_t> isUsed_;  // a bit for each unit
 };
 
-// Elements of 16 bits: a unit each.
+// The weights of a filter with 16-bit elements, or with 32-bit ones that are converted to 16 bits.
+// Each is a unit.
 class WideSource {
  public:
-  WideSource(const qir::Constant& filter, const Extents& extents) : e_(extents) {
-    const uint64_t count = e_.o * e_.h * e_.w * e_.i;
+  WideSource(const qir::Constant& filter, const Extents& extents) : extents_(extents) {
+    const uint64_t count = extents_.outputs * extents_.height * extents_.width * extents_.inputs;
     isHalf_ = qir::IsFloat(filter.shape.type);
     data_ = static_cast<const uint16_t*>(filter.data);
     if (filter.shape.type == qir::DataType::Float32) {
@@ -81,47 +83,50 @@ class WideSource {
     if (!copy_.empty()) data_ = copy_.data();
   }
 
-  // The unit of one input channel for `count` outputs.
+  // Copies unit `u` of pixel (y, x) for `count` outputs, from output `o` on.
   void Gather(uint64_t o, uint32_t count, uint64_t y, uint64_t x, uint64_t u, uint16_t* to) const {
-    const uint64_t step = e_.h * e_.w * e_.i;
-    const uint16_t* from = data_ + o * step + (y * e_.w + x) * e_.i + u;
+    const uint64_t step = extents_.height * extents_.width * extents_.inputs;
+    const uint16_t* from = data_ + o * step + (y * extents_.width + x) * extents_.inputs + u;
     for (uint32_t i = 0; i < count; ++i, from += step) to[i] = Clean(*from);
   }
-  // Channels that follow each other.
+  // Copies weights that follow one another in the filter.
   void Copy(uint64_t index, uint32_t count, uint16_t* to) const {
     for (uint32_t i = 0; i < count; ++i) to[i] = Clean(data_[index + i]);
   }
 
  private:
-  // -0 would be a value of its own.
+  // Replaces -0 by 0: compression would count them as different units.
   uint16_t Clean(uint16_t bits) const { return isHalf_ && bits == 0x8000 ? 0 : bits; }
 
-  const Extents& e_;
+  const Extents& extents_;
   bool isHalf_;
   const uint16_t* data_;
   std::vector<uint16_t> copy_;
 };
 
-// Pairs of 8-bit channels. Where one of the two is none of the filter's it adds nothing: it is the
-// filter's zero point.
+// The weights of a filter with 8-bit elements. Two input channels make a unit. When the filter has
+// only one of them, the other half of the unit is the zero point, which adds nothing to the result.
 class NarrowSource {
  public:
   NarrowSource(const qir::Constant& filter, const Extents& extents)
-      : e_(extents),
+      : extents_(extents),
         data_(static_cast<const uint8_t*>(filter.data)),
         zeroPoints_(filter.shape.quant.GetZeroPoints()) {}
 
   void Gather(uint64_t o, uint32_t count, uint64_t y, uint64_t x, uint64_t u, uint16_t* to) const {
-    const uint64_t step = e_.h * e_.w * e_.i;
-    const uint8_t* row = data_ + o * step + (y * e_.w + x) * e_.i;
-    const uint64_t low = 2 * u - e_.lead, high = low + 1;  // wraps for a leading channel
-    if (low < e_.i && high < e_.i) {
+    const uint64_t step = extents_.height * extents_.width * extents_.inputs;
+    const uint8_t* row = data_ + o * step + (y * extents_.width + x) * extents_.inputs;
+    // The input channels in the unit. Before the first one, `low` wraps around to a very large
+    // number.
+    const uint64_t low = 2 * u - extents_.offsetInUnit, high = low + 1;
+    if (low < extents_.inputs && high < extents_.inputs) {
       for (uint32_t i = 0; i < count; ++i, row += step) to[i] = row[low] | row[high] << 8;
       return;
     }
     for (uint32_t i = 0; i < count; ++i, row += step) {
       const uint8_t zero = GetZeroPoint(o + i);
-      to[i] = (low < e_.i ? row[low] : zero) | (high < e_.i ? row[high] : zero) << 8;
+      to[i] = (low < extents_.inputs ? row[low] : zero) |
+              (high < extents_.inputs ? row[high] : zero) << 8;
     }
   }
   uint8_t GetZeroPoint(uint64_t output) const {
@@ -130,59 +135,74 @@ class NarrowSource {
   uint8_t operator[](uint64_t index) const { return data_[index]; }
 
  private:
-  const Extents& e_;
+  const Extents& extents_;
   const uint8_t* data_;
   llvm::ArrayRef<int32_t> zeroPoints_;
 };
 
-// All layouts in which a unit belongs to an output: the outputs of a run lie side by side.
+// Packs the layouts in which the same unit of several outputs lies side by side: all but the
+// depthwise ones. `blockUnits` is the size of a block, see FilterSizes.
 template <class Source>
-void PackByOutputs(const Source& source, const Extents& e, const FilterForm& form,
+void PackByOutputs(const Source& source, const Extents& extents, const FilterForm& form,
                    uint64_t blockUnits, UnitWriter& writer) {
-  // Up to 64 outputs at one tap. getPlace(u) is where they have that input unit.
-  const auto put = [&](uint64_t o, uint32_t most, uint64_t y, uint64_t x, auto getPlace) {
-    const uint32_t count = std::min<uint64_t>(most, e.o - o);
-    if (form.isReversed) y = e.h - 1 - y, x = e.w - 1 - x;
-    for (uint64_t u = 0; u < e.units; ++u) {
+  // Packs pixel (y, x) for up to `maxOutputs` outputs, from output `o` on. getPlace(u) returns
+  // where their unit `u` goes.
+  const auto packOutputs = [&](uint64_t o, uint32_t maxOutputs, uint64_t y, uint64_t x,
+                               auto getPlace) {
+    const uint32_t count = std::min<uint64_t>(maxOutputs, extents.outputs - o);
+    if (form.isReversed) y = extents.height - 1 - y, x = extents.width - 1 - x;
+    for (uint64_t u = 0; u < extents.units; ++u) {
       const uint64_t place = getPlace(u);
       source.Gather(o, count, y, x, u, &writer.units[place]);
       writer.MarkUsed(place, count);
     }
   };
+  constexpr uint64_t kRowUnits = 256;  // a row has 512 bytes
   switch (form.layout) {
     case FilterLayout::kStripes:
-      for (uint64_t o = 0; o < e.o; o += 16) {
-        for (uint64_t y = 0; y < e.h; ++y) {
-          for (uint64_t x = 0; x < e.w; ++x) {
-            put(o, 16, y, x, [&](uint64_t u) {
-              return (o / 16 * 2 + u % 2) * blockUnits + ((u / 2 * e.h + y) * e.w + x) * 16;
+      // Each 16 outputs have two blocks: one for even units, and one for odd units.
+      for (uint64_t o = 0; o < extents.outputs; o += 16) {
+        for (uint64_t y = 0; y < extents.height; ++y) {
+          for (uint64_t x = 0; x < extents.width; ++x) {
+            packOutputs(o, 16, y, x, [&](uint64_t u) {
+              const uint64_t block = o / 16 * 2 + u % 2;
+              return block * blockUnits + ((u / 2 * extents.height + y) * extents.width + x) * 16;
             });
           }
         }
       }
       break;
     case FilterLayout::kFewOutputs:
-      for (uint64_t y = 0; y < e.h; ++y) {
-        for (uint64_t x = 0; x < e.w; ++x) {
-          const auto getPlace = [&](uint64_t u) { return ((u * e.h + y) * e.w + x) * 8; };
-          put(0, 8, y, x, getPlace);
-          // The rest is read, too, as zeros.
-          for (uint64_t u = 0; u < e.units; ++u) writer.MarkUsed(getPlace(u), 8);
+      for (uint64_t y = 0; y < extents.height; ++y) {
+        for (uint64_t x = 0; x < extents.width; ++x) {
+          const auto getPlace = [&](uint64_t u) {
+            return ((u * extents.height + y) * extents.width + x) * 8;
+          };
+          packOutputs(0, 8, y, x, getPlace);
+          // The accelerator always reads 8 outputs. Those that the filter doesn't have are 0.
+          for (uint64_t u = 0; u < extents.units; ++u) writer.MarkUsed(getPlace(u), 8);
         }
       }
       break;
     case FilterLayout::kSeveralRows:
-      for (uint64_t o = 0; o < e.o; o += 64) {
-        put(o, 64, 0, 0, [&](uint64_t u) {
-          return (o / 64 * 2 + u % 2) * blockUnits + u / 8 * 256 + u % 8 / 2 * 64;
+      // Each 64 outputs have two blocks: one for even units, and one for odd units. A row of a
+      // block has room for four units of 64 outputs.
+      for (uint64_t o = 0; o < extents.outputs; o += 64) {
+        packOutputs(o, 64, 0, 0, [&](uint64_t u) {
+          const uint64_t block = o / 64 * 2 + u % 2;
+          return block * blockUnits + u / 8 * kRowUnits + u % 8 / 2 * 64;
         });
       }
       break;
     case FilterLayout::kOneRow:
-      for (uint64_t o = 0; o < e.o; o += 64) {
-        const uint64_t block = o / 64 % 2 * DivideCeil(e.o, 512) + o / 512;
-        put(o, 64, 0, 0,
-            [&](uint64_t u) { return block * blockUnits + u * 256 + o % 512 / 128 * 64; });
+      // Each 512 outputs have two blocks: one for the first, third, fifth and seventh 64 outputs,
+      // and one for the others. A row of a block holds one unit of these four groups. The second
+      // blocks lie behind all first ones.
+      for (uint64_t o = 0; o < extents.outputs; o += 64) {
+        const uint64_t block = o / 64 % 2 * DivideCeil(extents.outputs, 512) + o / 512;
+        packOutputs(o, 64, 0, 0, [&](uint64_t u) {
+          return block * blockUnits + u * kRowUnits + o % 512 / 128 * 64;
+        });
       }
       break;
     default:
@@ -190,77 +210,89 @@ void PackByOutputs(const Source& source, const Extents& e, const FilterForm& for
   }
 }
 
-// `index` is that of the first channel in the pixel (y, x).
-uint64_t PixelOf(const Extents& e, uint64_t y, uint64_t x) { return (y * e.w + x) * e.i; }
+// Returns the index of the first channel of pixel (y, x) in a filter of one output.
+uint64_t GetPixelIndex(const Extents& extents, uint64_t y, uint64_t x) {
+  return (y * extents.width + x) * extents.inputs;
+}
 
-void PackDepthwise(const WideSource& source, const Extents& e, const FilterForm& form,
+void PackDepthwise(const WideSource& source, const Extents& extents, const FilterForm& form,
                    UnitWriter& writer) {
-  for (uint64_t i = 0; i < e.i; ++i) {
-    const uint64_t p = i + form.leadingChannels;
-    for (uint64_t y = 0; y < e.h; ++y) {
-      for (uint64_t x = 0; x < e.w; ++x) {
-        source.Copy(PixelOf(e, y, x) + i, 1,
-                    &writer.units[((p / 16 * e.h + y) * e.w + x) * 16 + p % 16]);
+  for (uint64_t i = 0; i < extents.inputs; ++i) {
+    const uint64_t channel = i + form.leadingChannels;  // as the command counts them
+    for (uint64_t y = 0; y < extents.height; ++y) {
+      for (uint64_t x = 0; x < extents.width; ++x) {
+        const uint64_t pixel = (channel / 16 * extents.height + y) * extents.width + x;
+        source.Copy(GetPixelIndex(extents, y, x) + i, 1, &writer.units[pixel * 16 + channel % 16]);
       }
     }
   }
 }
 
-void PackDepthwise(const NarrowSource& source, const Extents& e, const FilterForm& form,
+void PackDepthwise(const NarrowSource& source, const Extents& extents, const FilterForm& form,
                    UnitWriter& writer) {
   auto* bytes = reinterpret_cast<uint8_t*>(writer.units.data());
-  const uint64_t lead = form.leadingChannels;
-  // An odd last channel has its pair filled up, where that lies in the same group.
-  const uint64_t end = std::min(AlignTo(e.i, 2) + lead, AlignTo(e.i + lead, 32));
-  for (uint64_t p = 0; p < end; ++p) {
-    for (uint64_t y = 0; y < e.h; ++y) {
-      for (uint64_t x = 0; x < e.w; ++x) {
-        bytes[((p / 32 * e.h + y) * e.w + x) * 32 + p % 32] =
-            p < lead || p >= e.i + lead ? source.GetZeroPoint(0)
-                                        : source[PixelOf(e, y, x) + p - lead];
+  const uint64_t leading = form.leadingChannels;
+  // When the last channel is the first one of a pair, the pair is completed, unless a new group of
+  // 32 channels would begin.
+  const uint64_t end =
+      std::min(AlignTo(extents.inputs, 2) + leading, AlignTo(extents.inputs + leading, 32));
+  for (uint64_t channel = 0; channel < end; ++channel) {
+    const bool hasWeights = channel >= leading && channel < extents.inputs + leading;
+    for (uint64_t y = 0; y < extents.height; ++y) {
+      for (uint64_t x = 0; x < extents.width; ++x) {
+        const uint64_t pixel = (channel / 32 * extents.height + y) * extents.width + x;
+        bytes[pixel * 32 + channel % 32] =
+            hasWeights ? source[GetPixelIndex(extents, y, x) + channel - leading]
+                       : source.GetZeroPoint(0);
       }
     }
   }
 }
 
-// Where the outputs of a channel begin, for 16 of them at a time: calls put(place, first channel).
+// Calls put(place, index) for each 16 outputs of an input channel: `place` is where they begin in
+// the packed filter, `index` where they begin in the original one. The channel's region begins at
+// `begin`.
 template <class Put>
-void ForEachSixteen(const Extents& e, uint32_t multiplier, uint64_t channel, uint64_t begin,
+void ForEachSixteen(const Extents& extents, uint32_t multiplier, uint64_t channel, uint64_t begin,
                     Put put) {
   for (uint64_t block = 0; block < multiplier / 16; ++block) {
-    for (uint64_t y = 0; y < e.h; ++y) {
-      for (uint64_t x = 0; x < e.w; ++x) {
-        put(begin + ((block * e.h + y) * e.w + x) * 16,
-            PixelOf(e, y, x) + channel * multiplier + block * 16);
+    for (uint64_t y = 0; y < extents.height; ++y) {
+      for (uint64_t x = 0; x < extents.width; ++x) {
+        put(begin + ((block * extents.height + y) * extents.width + x) * 16,
+            GetPixelIndex(extents, y, x) + channel * multiplier + block * 16);
       }
     }
   }
 }
 
-uint64_t GetRegionUnits(const Extents& e, uint32_t multiplier) {
-  const uint64_t channels = 2 / e.elementBytes;
-  return AlignTo(32 * e.h * e.w * channels * (multiplier / 16), 256) / 2;
+// Returns the size of a region, which holds all outputs of one 16-bit input channel, or of two
+// 8-bit ones.
+uint64_t GetRegionUnits(const Extents& extents, uint32_t multiplier) {
+  const uint64_t channels = 2 / extents.elementBytes;
+  return AlignTo(32 * extents.height * extents.width * channels * (multiplier / 16), 256) / 2;
 }
 
-void PackDepthMultiplied(const WideSource& source, const Extents& e, uint32_t multiplier,
+void PackDepthMultiplied(const WideSource& source, const Extents& extents, uint32_t multiplier,
                          UnitWriter& writer) {
-  const uint64_t region = GetRegionUnits(e, multiplier);
-  for (uint64_t channel = 0; channel < e.i / multiplier; ++channel) {
-    ForEachSixteen(e, multiplier, channel, channel * region, [&](uint64_t place, uint64_t index) {
-      source.Copy(index, 16, &writer.units[place]);
-      writer.MarkUsed(place, 16);
-    });
+  const uint64_t region = GetRegionUnits(extents, multiplier);
+  for (uint64_t channel = 0; channel < extents.inputs / multiplier; ++channel) {
+    ForEachSixteen(extents, multiplier, channel, channel * region,
+                   [&](uint64_t place, uint64_t index) {
+                     source.Copy(index, 16, &writer.units[place]);
+                     writer.MarkUsed(place, 16);
+                   });
   }
 }
 
-// Two channels share a region, one behind the other. Each keeps the byte that it has in a pixel.
-void PackDepthMultiplied(const NarrowSource& source, const Extents& e, uint32_t multiplier,
+// Two input channels share a region, one behind the other. The first one uses only the lower byte
+// of each unit, the second one only the upper byte.
+void PackDepthMultiplied(const NarrowSource& source, const Extents& extents, uint32_t multiplier,
                          UnitWriter& writer) {
-  const uint64_t region = GetRegionUnits(e, multiplier);
-  const uint64_t channelUnits = e.h * e.w * (multiplier / 16) * 16;
-  for (uint64_t channel = 0; channel < e.i / multiplier; ++channel) {
+  const uint64_t region = GetRegionUnits(extents, multiplier);
+  const uint64_t channelUnits = extents.height * extents.width * (multiplier / 16) * 16;
+  for (uint64_t channel = 0; channel < extents.inputs / multiplier; ++channel) {
     const uint64_t begin = channel / 2 * region + channel % 2 * channelUnits;
-    ForEachSixteen(e, multiplier, channel, begin, [&](uint64_t place, uint64_t index) {
+    ForEachSixteen(extents, multiplier, channel, begin, [&](uint64_t place, uint64_t index) {
       for (uint32_t j = 0; j < 16; ++j) {
         writer.units[place + j] = source[index + j] << (channel % 2 * 8);
       }
@@ -270,45 +302,49 @@ void PackDepthMultiplied(const NarrowSource& source, const Extents& e, uint32_t 
 }
 
 template <class Source>
-UnitWriter Pack(const Source& source, const Extents& e, const FilterForm& form,
+UnitWriter Pack(const Source& source, const Extents& extents, const FilterForm& form,
                 const FilterSizes& sizes, llvm::MutableArrayRef<uint8_t> bytes) {
   UnitWriter writer(bytes);
   if (form.layout == FilterLayout::kDepthwise) {
-    PackDepthwise(source, e, form, writer);
+    PackDepthwise(source, extents, form, writer);
   } else if (form.layout == FilterLayout::kDepthMultiplied) {
-    PackDepthMultiplied(source, e, form.depthMultiplier, writer);
+    PackDepthMultiplied(source, extents, form.depthMultiplier, writer);
   } else {
-    PackByOutputs(source, e, form, sizes.blockBytes / 2, writer);
+    PackByOutputs(source, extents, form, sizes.blockBytes / 2, writer);
   }
   return writer;
 }
 
-// Leaves out the most frequent unit; of equals the one that got so far first. False, and nothing is
-// done, when the bitmap would take as much as that saves.
+// Leaves out the most frequent unit, see PackedFilter. Of several, it takes the one that reaches
+// the highest count first. Returns false, and leaves the units as they are, when the bitmap would
+// take as much memory as is saved.
 bool Compress(const UnitWriter& packed, PackedFilter& result) {
   const size_t size = packed.units.size();
   const uint32_t used = packed.CountUsed();
+  // The bitmap has a bit for each unit of 16 bits.
   const auto isWorthIt = [&](uint32_t leftOut) { return (size - (used - leftOut)) * 16 > size; };
+  // No unit is more frequent than its lower byte, which is faster to count.
   if (!isWorthIt(CountMostFrequentLowByte(packed.units.data(), size, size - used))) return false;
-  std::vector<uint32_t> counts(1 << 16);
-  uint32_t most = 0;
+
+  std::vector<uint32_t> counts(1 << 16);  // by unit
+  uint32_t highestCount = 0;
   for (size_t i = 0; i < size; ++i) {
     if (!packed.IsUsed(i)) continue;
     const uint32_t count = ++counts[packed.units[i]];
-    if (count > most) {
-      most = count;
+    if (count > highestCount) {
+      highestCount = count;
       result.commonUnit = packed.units[i];
     }
   }
-  if (!isWorthIt(most)) return false;
+  if (!isWorthIt(highestCount)) return false;
 
   result.bitmap.resize(packed.units.size() / 8);
-  for (size_t block = 0; block < packed.units.size(); block += kUnitsPerBlock) {
-    const auto units = packed.units.slice(block, kUnitsPerBlock);
+  for (size_t begin = 0; begin < packed.units.size(); begin += kCompressedPieceUnits) {
+    const auto units = packed.units.slice(begin, kCompressedPieceUnits);
     size_t kept = 0;
-    for (size_t i = 0; i < kUnitsPerBlock; ++i) {
-      if (units[i] == result.commonUnit || !packed.IsUsed(block + i)) continue;
-      result.bitmap[(block + i) / 8] |= 1 << i % 8;
+    for (size_t i = 0; i < kCompressedPieceUnits; ++i) {
+      if (units[i] == result.commonUnit || !packed.IsUsed(begin + i)) continue;
+      result.bitmap[(begin + i) / 8] |= 1 << i % 8;
       units[kept++] = units[i];
     }
     std::fill(units.begin() + kept, units.end(), 0);
@@ -325,8 +361,10 @@ PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool ma
   result.data = memory;
   const UnitWriter packed = Pack(Source(filter, extents), extents, form, sizes, result.data);
   if (mayCompress && Compress(packed, result)) return result;
+
+  // The filter stays uncompressed. Blocks of compressible filters can be larger, so close the gaps
+  // between them.
   result.commonUnit = 0;
-  // Blocks that can be compressed have more room at their end.
   const FilterSizes plain = GetFilterSizes(filter.shape, form, /*isCompressible=*/false);
   if (plain.blockBytes != sizes.blockBytes) {
     for (uint64_t i = 1; i < plain.totalBytes / plain.blockBytes; ++i) {
@@ -341,33 +379,35 @@ PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool ma
 }  // namespace
 
 FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, bool isCompressible) {
-  const Extents e(filter, form);
+  const Extents extents(filter, form);
   const uint32_t step = isCompressible ? 512 : 256;
   uint64_t block = 0, total = 0;
   switch (form.layout) {
     case FilterLayout::kStripes:
-      block = AlignTo(DivideCeil(e.units, 2) * e.h * e.w * 32, step);
-      total = DivideCeil(e.o, 16) * block * 2;
+      block = AlignTo(DivideCeil(extents.units, 2) * extents.height * extents.width * 32, step);
+      total = DivideCeil(extents.outputs, 16) * block * 2;
       break;
     case FilterLayout::kFewOutputs:
-      block = total = AlignTo(e.units * e.h * e.w * 16, step);
+      block = total = AlignTo(extents.units * extents.height * extents.width * 16, step);
       break;
     case FilterLayout::kSeveralRows:
-      block = DivideCeil(e.units, 8) * 512;
-      total = DivideCeil(e.o, 64) * block * 2;
+      block = DivideCeil(extents.units, 8) * 512;
+      total = DivideCeil(extents.outputs, 64) * block * 2;
       break;
     case FilterLayout::kOneRow:
-      block = e.units * 512;
-      total = DivideCeil(e.o, 512) * block * 2;
+      block = extents.units * 512;
+      total = DivideCeil(extents.outputs, 512) * block * 2;
       break;
     case FilterLayout::kDepthwise:
       block = total = AlignTo(
-          32 * e.h * e.w * DivideCeil((e.i + form.leadingChannels) * e.elementBytes, 32), step);
+          32 * extents.height * extents.width *
+              DivideCeil((extents.inputs + form.leadingChannels) * extents.elementBytes, 32),
+          step);
       break;
     case FilterLayout::kDepthMultiplied: {
-      const uint64_t channels = e.i / form.depthMultiplier;
-      total =
-          GetRegionUnits(e, form.depthMultiplier) * 2 * DivideCeil(channels * e.elementBytes, 2);
+      const uint64_t channels = extents.inputs / form.depthMultiplier;
+      total = GetRegionUnits(extents, form.depthMultiplier) * 2 *
+              DivideCeil(channels * extents.elementBytes, 2);
       if (isCompressible) total = AlignTo(total, 512);
       block = total;
       break;

@@ -5,51 +5,58 @@
 
 #include "qir/Tensor.h"
 
-// How the accelerator wants its filters. They are made of units of 16 bits: one input channel, or
-// two of 8 bits. A layout says where the unit of an output, a row, a column and an input lies.
+// Packing brings the weights of a filter into the order in which the accelerator reads them. They
+// are moved in units of 16 bits: the weight of one input channel, or the 8-bit weights of two. The
+// layout says where the unit lies that belongs to an output channel, a row and column of the
+// filter, and an input channel.
 
 namespace quiren::zuna::V1_X {
 
 enum class FilterLayout : uint8_t {
-  kStripes,          // 16 outputs side by side, even and odd units in halves of their own
-  kFewOutputs,       // up to 8 outputs side by side
-  kSeveralRows,      // fully connected, for 2, 4 or 8 rows of input
-  kOneRow,           // fully connected, for a single one
-  kDepthwise,        // channels side by side
-  kDepthMultiplied,  // depthwise with several outputs a channel
+  kStripes,          // 16 output channels side by side; even and odd units are in separate blocks
+  kFewOutputs,       // up to 8 output channels side by side
+  kSeveralRows,      // fully connected, for a batch of 2, 4 or 8
+  kOneRow,           // fully connected, for a batch of 1
+  kDepthwise,        // depthwise, channels side by side
+  kDepthMultiplied,  // depthwise, with several output channels for each input channel
 };
 
 struct FilterForm {
   FilterLayout layout = FilterLayout::kStripes;
-  bool isReversed = false;      // rows and columns from the last to the first
-  uint8_t leadingChannels = 0;  // of the input, before the filter's own first one
+  bool isReversed = false;  // whether rows and columns go from the last to the first
+  // How many input channels the packed filter covers before the first one of the original filter,
+  // see GetFilterForm.
+  uint8_t leadingChannels = 0;
   uint32_t depthMultiplier = 1;
 
   auto operator<=>(const FilterForm&) const = default;
 };
 
 struct FilterSizes {
-  uint32_t blockBytes = 0;  // what a command calls the block of a filter
+  uint32_t blockBytes = 0;  // of the pieces that a filter consists of; commands hold this size
   uint64_t totalBytes = 0;
 };
-// `isCompressible` sizes are in steps of 512 bytes, the others in steps of 256. A fully connected
-// filter has two extents, all others four.
+// Returns the size of a packed filter. It is a multiple of 512 bytes if the filter
+// `isCompressible`, and of 256 bytes otherwise. A fully connected filter has two extents, all
+// others have four.
 FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, bool isCompressible);
 
 struct PackedFilter {
   bool IsCompressed() const { return !bitmap.empty(); }
 
   llvm::MutableArrayRef<uint8_t> data;
-  // A bit for each unit of `data` as it was: those with a 0 are left out, the others of each 512
-  // bytes moved together at their start. Empty when that wouldn't save anything.
+  // Compression leaves out the most frequent unit, `commonUnit`. In each piece of 512 bytes, the
+  // other units move to the start. The bitmap has a bit for each unit of the uncompressed filter: 0
+  // if it was left out. It is empty when the filter isn't compressed.
   std::vector<uint8_t> bitmap;
-  uint16_t commonUnit = 0;  // what was left out
+  uint16_t commonUnit = 0;
 };
 
-// An ERROR line, and false, for element types that the accelerator has no filters of, and for
-// filters that the layout can't hold.
+// Logs an ERROR and returns false for element types that filters can't have, and for filters with
+// too many outputs for the layout.
 bool CanPackFilter(const qir::Shape& filter, const FilterForm& form);
-// `memory` holds zeros, as many as GetFilterSizes says for filters that may be compressed or not.
+// Writes the packed filter to `memory`, which must be zero, and as large as GetFilterSizes says for
+// `mayCompress`.
 PackedFilter PackFilter(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
                         llvm::MutableArrayRef<uint8_t> memory);
 

@@ -13,7 +13,9 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Only later generations can leave out units of every layout.
+constexpr uint32_t kFilter = 1;  // which operand of a convolution is the filter
+
+// Returns whether the target can read compressed filters of this layout.
 bool MayCompress(compiler::TargetId::Kind target, FilterLayout layout) {
   switch (layout) {
     case FilterLayout::kStripes:
@@ -29,8 +31,9 @@ bool MayCompress(compiler::TargetId::Kind target, FilterLayout layout) {
   return false;
 }
 
-// All that the packed bytes follow from. The constant itself doesn't tell: where layers share one,
-// passes give each its own copy.
+// All that decides on the bytes of a packed filter, so that equal filters are packed only once.
+// Comparing pointers to constants isn't enough: when layers share a constant, passes may give each
+// its own copy.
 using FilterContent = std::tuple<FilterForm, qir::DataType, std::vector<uint32_t>,
                                  std::vector<int32_t>, std::string_view>;
 FilterContent GetContent(const qir::Constant& filter, const FilterForm& form) {
@@ -42,7 +45,7 @@ FilterContent GetContent(const qir::Constant& filter, const FilterForm& form) {
 }  // namespace
 
 FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionBase& layer) {
-  const auto hasOnly = [&](tile::Block::Id id) {
+  const auto hasOnlyBlocks = [&](tile::Block::Id id) {
     return std::ranges::all_of(command.tiling->current().blocks,
                                [&](const tile::Block& block) { return block.id == id; });
   };
@@ -59,36 +62,38 @@ FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionB
   } else {
     const auto* plain = layer.As<qir::Conv2DLayer>();
     const bool isDilated = plain && plain->dilationRate != NNSize{1, 1};
-    const bool hasFewOutputs =
-        hasOnly(tile::Block::W16H8C4) || (plain && !isDilated && hasOnly(tile::Block::W32H16C1));
+    const bool hasFewOutputs = hasOnlyBlocks(tile::Block::W16H8C4) ||
+                               (plain && !isDilated && hasOnlyBlocks(tile::Block::W32H16C1));
     if (hasFewOutputs) form.layout = FilterLayout::kFewOutputs;
     form.isReversed = layer.Is<qir::TransposeConv2DVariant>();
   }
-  // Depthwise filters have room for all channels that are read, pairs of 8 bits for an odd one.
+  // The command may read channels before the tensor's first one. A depthwise filter has weights for
+  // all of them. Others need some only to complete a pair of 8-bit channels.
   const uint8_t leading = command.input().invalidC;
   if (form.layout == FilterLayout::kDepthwise) {
     form.leadingChannels = leading;
-  } else if (qir::GetDataTypeSize(layer.GetInput(1)->shape.type) == 1) {
+  } else if (qir::GetDataTypeSize(layer.GetInput(kFilter)->shape.type) == 1) {
     form.leadingChannels = leading % 2;
   }
   return form;
 }
 
 bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& commands) {
+  // List the filters to pack: each content once for each layout.
   struct Job {
     const qir::Constant* constant;
     FilterForm form;
     bool mayCompress;
     Entry* entry;
-    uint64_t place;  // in the memory
+    uint64_t offset;  // in memory_
   };
   std::vector<Job> jobs;
-  std::vector<uint64_t> bytes;
+  std::vector<uint64_t> bytes;  // of each job
   uint64_t total = 0;
   std::map<FilterContent, Entry*> known;
   for (const ci::CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
-    const qir::Constant* constant = layer ? AsConstant(layer->GetInput(1)) : nullptr;
+    const qir::Constant* constant = layer ? AsConstant(layer->GetInput(kFilter)) : nullptr;
     if (!constant) continue;
     const FilterForm form = GetFilterForm(command, *layer);
     Entry*& entry = known[GetContent(*constant, form)];
@@ -103,17 +108,20 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     byLayer_[layer] = entry;
   }
 
+  // Pack them in parallel, each into its own part of the memory.
   memory_ = MakeHostMemory(total);
   if (!memory_) {
     LogError("Fail to allocate {} bytes for filters", total);
     return false;
   }
   ParallelFor(bytes, [&](size_t i) {
-    const auto& [constant, form, mayCompress, entry, place] = jobs[i];
-    const llvm::MutableArrayRef<uint8_t> memory(&memory_[place], bytes[i]);
+    const auto& [constant, form, mayCompress, entry, offset] = jobs[i];
+    const llvm::MutableArrayRef<uint8_t> memory(&memory_[offset], bytes[i]);
     entry->filter = PackFilter(*constant, form, mayCompress, memory);
   });
-  // Not in the loop: ids that depend on timing would change the stored bytes.
+
+  // Tensors get their ids in the order in which they are made, and the compiled result contains the
+  // ids. So the parallel loop must not make them.
   const auto makeTensor = [&](llvm::ArrayRef<uint8_t> bytes) {
     return context.CreateTensor({qir::DataType::UInt8, {static_cast<uint32_t>(bytes.size())}});
   };

@@ -11,24 +11,26 @@
 
 namespace quiren::zuna::V1_X {
 
-// The layout in which a command reads the layer's filter, whether the network computes it or not.
+// Returns the layout in which the command reads the filter of `layer`.
 FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionBase& layer);
 
-// The constant filters of all commands, as the accelerator wants them. The graph keeps its
-// constants: other layers may read them as data, or in another layout.
+// The constant filters of all commands, in the layouts in which the accelerator reads them. The
+// graph's own constants stay as they are, since other layers may read them as data, or in another
+// layout.
 class PackedFilters {
  public:
   struct Entry {
     PackedFilter filter;
-    qir::Tensor* data = nullptr;    // stands for the bytes in the compiled result
-    qir::Tensor* bitmap = nullptr;  // null when they aren't compressed
+    // The tensors that stand for the filter's bytes and for its bitmap in the compiled result.
+    qir::Tensor* data = nullptr;
+    qir::Tensor* bitmap = nullptr;  // nullptr when the filter isn't compressed
   };
 
-  // Packs every filter once for each layout that somebody needs, on all cores. False when one can't
-  // be packed.
+  // Packs each filter once for each layout in which a command reads it. Uses all cores of the CPU.
+  // Returns false when a filter can't be packed, or when there isn't enough memory.
   bool Pack(qir::Context& context, const ci::CommandInfoList& commands);
 
-  // Null for a layer whose filter the network computes.
+  // Returns nullptr for a layer whose filter the network computes.
   const Entry* Find(const qir::ConvolutionBase& layer) const;
 
  private:

@@ -12,10 +12,11 @@ bool FilterRepacking(CommandInfoList& commands, PassContext& context) {
   return context.filters.Pack(context.context, commands);
 }
 
+// The passes in the order in which they run.
 constexpr struct {
   const char* name;
   CommandPass* run;
-  TargetId::Kind newest = TargetId::ZUNA_2_1;  // that needs it
+  TargetId::Kind newest = TargetId::ZUNA_2_1;  // the pass doesn't run for later versions
 } kPasses[] = {
     {"EnlargeConvICPass", EnlargeConvIC},
     {"LoadEliminationPass", LoadElimination},

@@ -10,17 +10,19 @@
 #include "proprietary/backends/zuna/v1/weights/PackedFilters.h"
 #include "qir/Context.h"
 
-// What happens to the list of commands between lowering and encoding. Passes edit views, and let
-// neighbours read and write where a copy would have put the data; each has a file with its like.
+// The passes that change the list of commands between lowering and encoding. Many of them remove
+// copies: the command before a copy writes where the copy would have written, or the command behind
+// it reads where the copy would have read.
 
 namespace quiren::zuna::V1_X::ci {
 
-// Bytes that the commands read and write of a tensor, by its id.
+// The bytes of a tensor that all commands together read and write.
 struct TensorTransfer {
   uint64_t read = 0, written = 0;
 };
-using TensorTransferMap = std::map<uint64_t, TensorTransfer>;
+using TensorTransferMap = std::map<uint64_t, TensorTransfer>;  // by the tensor's id
 
+// What the passes need to know besides the commands, and what they find out for later stages.
 struct PassContext {
   PassContext(qir::Context& qirContext, const CompilerOptions& compilerOptions,
               compiler::TargetId::Kind target)
@@ -31,26 +33,31 @@ struct PassContext {
   qir::Context& context;
   const CompilerOptions& options;
   const tile::TilingSettings tiling;
-  // Convolutions by 1 that earlier passes have put in to change the layout of a tensor.
+  // Convolutions that multiply by 1, and plain copies. Passes over the graph have inserted them to
+  // change how a tensor lies in memory.
   std::unordered_set<const qir::Layer*> dummyConvolutions;
 
-  // What the passes find out.
-  TensorTransferMap transfers;
-  PackedFilters filters;
+  TensorTransferMap transfers;  // set by CalculateTensorTransfer
+  PackedFilters filters;        // set by the pass FilterRepacking
 };
 
-// The time that moving these objects takes, for the allocators.
+// Returns the time that it takes to move the objects in and out of the places that an allocator
+// proposes for them, multiplied by `weight`.
 double GetMemoryCost(const TensorTransferMap& transfers, const CompilerOptions& options,
                      std::span<const compiler::ProposedObject> proposed, uint32_t weight);
 
-// All passes, in their order. False, and an ERROR line that names the pass, when one fails.
+// Runs all passes in the order of the table in CommandPasses.cpp. If one fails, this logs an error
+// with its name and returns false.
 bool RunCommandPasses(CommandInfoList& commands, PassContext& context);
 
+// A pass returns false if it fails. The files behind the names explain the passes.
 using CommandPass = bool(CommandInfoList& commands, PassContext& context);
-CommandPass EnlargeConvIC, LoadElimination, StoreLayerErasing, RemoveRedundantLoadAfterReshape;
-CommandPass ReshapeErasing, ReshapeDisable, ReshapePostprocessing;
-CommandPass CalculatePitch, ConcatErasing, DummyConvErasing, RewriteInvalidCAndInvalidX;
-CommandPass CalculateAcc40Bit, CalculateTensorTransfer, BufferMappingDrill;
-CommandPass Tiling, CommandFusion, PostTiling, FixupFullyConnectedCTile;
+CommandPass CalculateAcc40Bit, DummyConvErasing, EnlargeConvIC;           // Convolutions.cpp
+CommandPass ConcatErasing, LoadElimination, StoreLayerErasing;            // Copies.cpp
+CommandPass RemoveRedundantLoadAfterReshape;                              // Copies.cpp
+CommandPass CalculatePitch, RewriteInvalidCAndInvalidX;                   // Pitches.cpp
+CommandPass ReshapeDisable, ReshapeErasing, ReshapePostprocessing;        // Reshapes.cpp
+CommandPass CommandFusion, FixupFullyConnectedCTile, PostTiling, Tiling;  // Tiling.cpp
+CommandPass BufferMappingDrill, CalculateTensorTransfer;                  // Transfers.cpp
 
 }  // namespace quiren::zuna::V1_X::ci

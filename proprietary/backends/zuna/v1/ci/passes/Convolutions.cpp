@@ -9,9 +9,11 @@
 
 namespace quiren::zuna::V1_X::ci {
 
-// A filter of 1 x 1 wants at least 3 input channels of 8 bits, or 2 others. It reads the room
-// behind each pixel, and ignores it.
+// Widens filters with a single tap that have too few input channels for the accelerator: it needs 3
+// channels of 8 bits, or 2 of 16 bits. The command then also reads the padding behind each pixel,
+// and multiplies it by 0.
 bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
+  constexpr uint32_t kFilter = 1, kBias = 2;  // operands
   std::map<std::pair<const qir::Tensor*, uint32_t>, qir::Constant*> widened;
   const auto widen = [&](qir::Layer& layer, uint32_t operand, uint32_t channels) {
     const qir::Constant* constant = AsConstant(layer.GetInput(operand));
@@ -23,22 +25,25 @@ bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
   for (CommandInfo& command : commands) {
     auto* layer = qir::FindLayer<qir::Conv2DBase>(*command.layer);
     if (!layer || layer->HasDynamicWeight()) continue;
-    const qir::Shape& filter = layer->GetInput(1)->shape;
-    const uint32_t least = qir::GetDataTypeSize(filter.type) == 1 ? 3 : 2;
-    if (filter[3] >= least || filter[1] != 1 || filter[2] != 1 || command.inputShape.c > least) {
+    const qir::Shape& filter = layer->GetInput(kFilter)->shape;
+    const uint32_t minChannels = qir::GetDataTypeSize(filter.type) == 1 ? 3 : 2;
+    const bool hasOneTap = filter[qir::Dimensions::H] == 1 && filter[qir::Dimensions::W] == 1;
+    if (filter[qir::Dimensions::C] >= minChannels || !hasOneTap ||
+        command.inputShape.c > minChannels) {
       continue;
     }
-    command.inputShape.c = least;
-    widen(*layer, 1, least);
+    command.inputShape.c = minChannels;
+    widen(*layer, kFilter, minChannels);
     if (layer->Is<qir::DepthwiseConv2DLayer>()) {
-      command.outputShape.c = least;
-      widen(*layer, 2, least);
+      command.outputShape.c = minChannels;
+      widen(*layer, kBias, minChannels);
     }
   }
   return true;
 }
 
-// Convolutions by 1 that would only copy, because both sides have the same layout after all.
+// Removes dummy layers that were inserted to change how a tensor lies in memory, but only copy it:
+// it has turned out that their input and their result lie in memory in the same way.
 bool DummyConvErasing(CommandInfoList& commands, PassContext& context) {
   const auto isErasable = [&](const CommandInfo& command) {
     const TensorView &read = command.input(), &written = command.output();
@@ -49,6 +54,8 @@ bool DummyConvErasing(CommandInfoList& commands, PassContext& context) {
       return false;
     }
     if (!written.tensor->IsGraphOutput()) return true;
+
+    // The command before it would write the network's result instead, and must leave out padding.
     const auto writers = commands.WritersOf(*read.tensor);
     return writers.size() == 1 &&
            IsPaddedBlockOutput(*writers[0], commands.pitches.at(read.tensor).c, *read.tensor,
@@ -67,6 +74,7 @@ bool DummyConvErasing(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
+// Finds convolutions whose sums need more than 32 bits, and sets how far these are shifted.
 bool CalculateAcc40Bit(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);

@@ -3,13 +3,15 @@
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/v1/ci/passes/Views.h"
 
-// Copies that disappear: their readers read the source, or their writer writes the destination.
+// Passes that remove copies. Either the commands that read the copy's result read its source
+// instead, or the commands that write its source write the result instead.
 
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
-// Whether a layer can begin to read anywhere in a tensor, and take steps.
-bool CanReadWindow(const qir::Layer& layer) {
+// Returns whether the layer can read a part of a tensor, which begins anywhere and can leave out
+// rows or columns.
+bool CanReadPart(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: thirty kinds
   if (const auto* transpose = layer.As<TransposeLayer>()) {
     return !(GetPermutationCode(*transpose).value_or(kSwapsRowsFirst) & kSwapsRowsFirst);
@@ -22,21 +24,23 @@ bool CanReadWindow(const qir::Layer& layer) {
           MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
 }
 
-// What begins to read within a unit of 16 bytes reads all of that. Whether the command can leave
-// out so many channels again, and has room for them.
+// Returns whether the command can read `count` channels more than it needs, and ignore them. Reads
+// begin at a multiple of 16 bytes, so this is how a command reads a part that begins in between.
 bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContext& context) {
   const qir::Layer& first = GetFirstLayer(*reader.layer);
   if (const auto* convolution = first.As<qir::ConvolutionBase>()) {
-    // One that was widened would read past the end.
+    // EnlargeConvIC has given the command more channels, which would lie behind the tensor's end.
     if (reader.inputShape.c > GetChannels(*convolution->GetInput(0))) return false;
-    // Depthwise filters need a gap for them, which computed ones don't have. Of 8 bits, others hold
-    // pairs of channels.
+    // A depthwise filter needs a gap for the skipped channels. That can be added only if the filter
+    // is a constant. Other filters of 8 bits hold channels in pairs.
     const bool canSkip =
         convolution->Is<qir::DepthwiseConv2DLayer>()
             ? GetDepthMultiplier(*convolution) == 1 && !convolution->HasDynamicWeight()
             : GetElementByteSize(reader.inputShape.type) != 1 || count % 2 == 0;
     if (!canSkip) return false;
   }
+
+  // The additional channels must fit the buffers.
   auto info = tile::MakeTileLayerInfo(reader);
   if (!info) return false;
   info->input.c += count;
@@ -45,28 +49,30 @@ bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContex
   return tile::CanTile(context.tiling, {*info}, {.skipPitches = true});
 }
 
-// Whether the reader of a load can read the load's source itself.
-bool AcceptsWindow(const CommandInfo& reader, const CommandInfo& load, const PassContext& context) {
+// Returns whether a command that reads the result of a LoadLayer can read the load's source
+// instead.
+bool CanReadSource(const CommandInfo& reader, const CommandInfo& load, const PassContext& context) {
   const qir::Tensor* result = load.output().tensor;
   const bool isFirst = reader.input().tensor == result, isSecond = reader.second().tensor == result;
   const qir::Layer& first = GetFirstLayer(*reader.layer);
   const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
-  // Factors for the channels are taken from the start of their tensor.
+  // A second operand with a value for each channel is always read from the start of its tensor.
   if (isSecond && !operation) return false;
   if (!isFirst && reader.layer->Is<qir::CompositeLayer>() &&
       context.tiling.target == compiler::TargetId::ZUNA_1_5) {
     return false;
   }
-  if (!CanReadWindow(isFirst ? first : *operation)) return false;
+  if (!CanReadPart(isFirst ? first : *operation)) return false;
 
-  const uint32_t channel = load.input().offset[3];
-  if (channel == 0) return true;
-  // Convolutions to a few channels begin with the first one.
+  const uint32_t firstChannel = load.input().offset[qir::Dimensions::C];
+  if (firstChannel == 0) return true;
+  // Convolutions with up to 4 output channels can only read from the first channel on.
   if (!WritesLeadingChannels(reader) && GetChannels(*first.GetOutput()) < 5) return false;
-  if (isSecond || operation == &first) return channel % 16 == 0;  // these skip none
+  // Layers with two operands can't skip channels.
+  if (isSecond || operation == &first) return firstChannel % 16 == 0;
   const uint32_t size = GetElementByteSize(result->shape.type);
-  const uint32_t leading = channel * size % 16 / size;
-  return leading == 0 || CanSkipChannels(reader, leading, context);
+  const uint32_t skipped = firstChannel * size % 16 / size;
+  return skipped == 0 || CanSkipChannels(reader, skipped, context);
 }
 
 bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command,
@@ -74,26 +80,29 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   const auto* load = command.layer->As<qir::LoadLayer>();
   if (!load || load->volatility) return false;
   const qir::Tensor& result = *command.output().tensor;
+  // A load with a large batch has several commands.
   if (result.IsGraphOutput() || !commands.WeightUsersOf(result).empty() ||
-      commands.WritersOf(result).size() != 1) {  // it has many pictures
+      commands.WritersOf(result).size() != 1) {
     return false;
   }
   return llvm::all_of(commands.ReadersOf(result), [&](const CommandInfo* reader) {
-    return AcceptsWindow(*reader, command, context);
+    return CanReadSource(*reader, command, context);
   });
 }
 
-// A reshape folds rows, and has no pitch for a part of them.
+// Returns whether a command that reshapes its result can write it into the part of a tensor that
+// the copy fills. It can't if that is a part of the rows: the command divides the result into rows
+// of its own, and couldn't skip the rows of the other parts.
 bool TakesReshapedParts(const qir::Layer& copy) {
   const auto* concat = copy.As<qir::ConcatLayer>();
   return concat && concat->axis != 1;
 }
 
-// Lets whoever writes the source of a copy write its destination, where that is possible. The
-// copies are those of layers that put a tensor together from parts.
+// Removes the copies of the layers of kind T, which put a tensor together from parts. The commands
+// that write the source of a copy write the part of the tensor instead, where they can.
 template <typename T>
-bool EraseWrites(CommandInfoList& commands) {
-  std::vector<CommandInfo*> found;
+bool EraseCopiesOfParts(CommandInfoList& commands) {
+  std::vector<CommandInfo*> copies;
   for (CommandInfo& command : commands) {
     const auto* layer = command.layer->As<T>();
     if (!layer) continue;
@@ -106,10 +115,11 @@ bool EraseWrites(CommandInfoList& commands) {
                      [](const CommandInfo* writer) { return WritesExtraChannels(*writer); })) {
       continue;
     }
-    found.push_back(&command);
+    copies.push_back(&command);
   }
-  for (CommandInfo* copy : found) {
-    // Once copies before it are gone, a reshape may write its source.
+
+  for (CommandInfo* copy : copies) {
+    // Removing an earlier copy can have made a command with a reshape write the source of this one.
     if (!TakesReshapedParts(*copy->layer) &&
         llvm::any_of(commands.WritersOf(*copy->input().tensor), [](const CommandInfo* writer) {
           return writer->reshapeShape.type != qir::DataType::Invalid;
@@ -126,11 +136,14 @@ bool EraseWrites(CommandInfoList& commands) {
 
 }  // namespace
 
+// Removes the commands of a LoadLayer, which copies a part of a tensor, if all commands that read
+// its result can read that part themselves.
 bool LoadElimination(CommandInfoList& commands, PassContext& context) {
   std::vector<CommandInfo*> loads;
   for (CommandInfo& command : commands) {
     if (IsRemovableLoad(commands, command, context)) loads.push_back(&command);
   }
+
   for (CommandInfo* load : loads) {
     const TensorView& source = load->input();
     const qir::Tensor& result = *load->output().tensor;
@@ -147,24 +160,25 @@ bool LoadElimination(CommandInfoList& commands, PassContext& context) {
 }
 
 bool ConcatErasing(CommandInfoList& commands, PassContext&) {
-  return EraseWrites<qir::ConcatLayer>(commands);
+  return EraseCopiesOfParts<qir::ConcatLayer>(commands);
 }
 
 bool StoreLayerErasing(CommandInfoList& commands, PassContext&) {
-  return EraseWrites<qir::StoreLayer>(commands);
+  return EraseCopiesOfParts<qir::StoreLayer>(commands);
 }
 
-// Behind a reshape from many channels to a few, which writes the copy's result itself.
+// Removes a copy of a whole tensor that follows a reshape from 5 or more channels to fewer. The
+// reshape writes the copy's result instead. This pass is only for volatile loads, which
+// LoadElimination must keep.
 bool RemoveRedundantLoadAfterReshape(CommandInfoList& commands, PassContext&) {
   std::vector<std::pair<CommandInfo*, CommandInfo*>> copies;
   for (CommandInfo& command : commands) {
     const auto* load = command.layer->As<qir::LoadLayer>();
     const qir::Tensor& source = *command.input().tensor;
-    if (!load || !load->volatility ||
-        source.shape.dims() != command.output().tensor->shape.dims() ||
-        !IsUnstepped(command.input())) {
-      continue;  // it takes a part
-    }
+    if (!load || !load->volatility) continue;
+    const bool copiesWholeTensor = source.shape.dims() == command.output().tensor->shape.dims() &&
+                                   IsUnstepped(command.input());
+    if (!copiesWholeTensor) continue;
     const auto writers = commands.WritersOf(source);
     if (writers.size() != 1 || !writers[0]->layer->Is<qir::ReshapeLayer>()) continue;
     const qir::Layer& reshape = *writers[0]->layer;
@@ -173,6 +187,7 @@ bool RemoveRedundantLoadAfterReshape(CommandInfoList& commands, PassContext&) {
     if (commands.pitches.at(&source).c != commands.pitches.at(command.output().tensor).c) continue;
     copies.emplace_back(&command, writers[0]);
   }
+
   for (const auto& [copy, writer] : copies) {
     writer->output().offset = {};
     RedirectOutput(commands, *writer, copy->output());

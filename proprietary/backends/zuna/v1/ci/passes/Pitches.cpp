@@ -9,22 +9,28 @@
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
+// Returns whether the command runs a layer of one of these kinds or families.
 template <typename... T>
 bool Has(const CommandInfo& command) {
   return (qir::FindLayer<T>(*command.layer) || ...);
 }
 
-// Decides for each tensor how many channels lie side by side: as few as all its writers and readers
-// can handle.
+// Decides how each tensor lies in memory. TensorModes.h explains the modes. Each tensor gets the
+// one that takes the least room and that all commands which write or read the tensor can handle.
+//
+// The analysis keeps a set of possible modes for each tensor. It removes modes while it walks over
+// the commands, first from the last to the first, then from the first to the last.
 class TensorPitchAnalysis {
  public:
-  // Unless `allowsNarrow`, only commands that can do nothing else get tensors of few channels.
+  // Without `allowsNarrow` the result is k16C wherever the command that writes a tensor has a
+  // choice.
   TensorPitchAnalysis(CommandInfoList& commands, const PassContext& context, bool allowsNarrow)
       : commands_(commands), context_(context), allowsNarrow_(allowsNarrow) {}
 
+  // Returns false if there is no mode that all commands of a tensor can handle.
   bool Run() {
     for (auto command = commands_.end(); command != commands_.begin();) {
-      if (!PlaceBackward(*--command)) return false;
+      if (!RestrictOperands(*--command)) return false;
     }
     if (changed_) PropagateForward();
     SetPitches();
@@ -32,7 +38,9 @@ class TensorPitchAnalysis {
   }
 
  private:
-  // The result's layout says nothing of the input's.
+  static constexpr uint32_t kAllModes = ~0u;
+
+  // Whether the command can read its input in another mode than it writes its result in.
   static bool IsDecoupled(const CommandInfo& command) {
     return Has<qir::ReshapeLayer, qir::ConvolutionBase, qir::DepthToSpaceLayer,
                qir::SpaceToDepthLayer>(command);
@@ -44,13 +52,15 @@ class TensorPitchAnalysis {
     return GetChannels(tensor) <= 4 ? k4C | k16C : k16C;
   }
 
-  // Whether the engines can write blocks of so few channels here.
+  // Whether the command has tiles if the engines work in these blocks. The narrow modes need blocks
+  // of few channels.
   bool CanTileWith(const CommandInfo& command, tile::Block::Id block) const {
     const auto info = tile::MakeTileLayerInfo(command);
     return info && tile::CanTile(context_.tiling, {*info},
                                  {.skipPitches = true, .block = static_cast<uint8_t>(block)});
   }
 
+  // Returns the modes in which the command can write its result.
   uint32_t GetOutputModes(const CommandInfo& command) const {
     const qir::Tensor& result = *command.output().tensor;
     const uint32_t channels = GetChannels(result);
@@ -62,7 +72,8 @@ class TensorPitchAnalysis {
     const bool hasReshape = command.reshapeShape.type != qir::DataType::Invalid;
     if (hasReshape && commands_.target < compiler::TargetId::ZUNA_2_0) return modes;
     if (Has<qir::LoadLayer>(command)) return modes & GetDefaultModes(result);
-    // A reader may have no other choice.
+
+    // Narrow modes must be possible if a command that reads the result needs one.
     const auto stored = modes_.find(&result);
     const bool mayBeNarrow = allowsNarrow_ || (stored != modes_.end() && !(stored->second & k16C));
     uint32_t possible = k16C;
@@ -73,32 +84,39 @@ class TensorPitchAnalysis {
     return possible & modes & GetDefaultModes(result);
   }
 
-  bool PlaceBackward(const CommandInfo& command) {
+  // Removes the modes that the command can't handle from those of all its operands.
+  bool RestrictOperands(const CommandInfo& command) {
     changed_ |= IsCopy(command);
     const qir::Tensor& result = *command.output().tensor;
     const auto stored = modes_.find(&result);
-    const uint32_t known = stored == modes_.end() ? ~0u : stored->second;
-    if (!Place(result, GetOutputModes(command), known)) return false;
-    const uint32_t modes = modes_[&result];
-    if (!PlaceInput(command, command.input(), IsDecoupled(command) ? ~0u : modes, false)) {
+    const uint32_t readable = stored == modes_.end() ? kAllModes : stored->second;
+    if (!RestrictModes(result, GetOutputModes(command), readable)) return false;
+
+    const uint32_t resultModes = modes_[&result];
+    const uint32_t inputModes = IsDecoupled(command) ? kAllModes : resultModes;
+    if (!RestrictInput(command, command.input(), inputModes, /*isSecond=*/false)) return false;
+    // A computed filter gets its mode here, since it can be an input of the network, which no
+    // command writes.
+    if (command.weight() && !RestrictModes(*command.weight().tensor, k16C, kAllModes)) {
       return false;
     }
-    // No command may write the filter: the caller can give it in the order that it is read in.
-    if (command.weight() && !Place(*command.weight().tensor, k16C, ~0u)) return false;
-    return !command.second() || PlaceInput(command, command.second(), modes, true);
+    return !command.second() ||
+           RestrictInput(command, command.second(), resultModes, /*isSecond=*/true);
   }
 
-  bool PlaceInput(const CommandInfo& command, const TensorView& view, uint32_t given,
-                  bool isSecond) {
+  bool RestrictInput(const CommandInfo& command, const TensorView& view, uint32_t allowed,
+                     bool isSecond) {
     uint32_t modes = QueryInputTensorModes(commands_.target, *command.layer, isSecond);
     if (!command.layer->Is<qir::ConvolutionBase>()) modes &= GetDefaultModes(*view.tensor);
+    // Only in this mode can a command leave out columns.
     if (view.pitchMultiplier[2] != 1) modes &= k16C;
-    return Place(*view.tensor, modes, given);
+    return RestrictModes(*view.tensor, modes, allowed);
   }
 
-  bool Place(const qir::Tensor& tensor, uint32_t modes, uint32_t given) {
-    const auto [stored, isNew] = modes_.try_emplace(&tensor, ~0u);
-    const uint32_t left = modes & given & stored->second;
+  // Leaves the tensor only modes that are in both sets. Returns false if there are none.
+  bool RestrictModes(const qir::Tensor& tensor, uint32_t modes, uint32_t allowed) {
+    const auto [stored, isNew] = modes_.try_emplace(&tensor, kAllModes);
+    const uint32_t left = modes & allowed & stored->second;
     if (left == 0) {
       const qir::Layer* producer = tensor.GetProducer();
       LogError(
@@ -107,11 +125,13 @@ class TensorPitchAnalysis {
           producer ? qir::GetLayerLabel(*producer) : "");
       return false;
     }
-    changed_ |= left != modes || (given != ~0u && left != given);
+    changed_ |= left != modes || (allowed != kAllModes && left != allowed);
     stored->second = left;
     return true;
   }
 
+  // Walking backward can take modes from a command's input after its result was decided. This takes
+  // the same modes from the result, and from what later commands make of it.
   void PropagateForward() {
     std::unordered_set<const CommandInfo*> visited;
     const auto isEnd = [](const CommandInfo& command) {
@@ -123,19 +143,24 @@ class TensorPitchAnalysis {
       while (!stack.empty()) {
         const CommandInfo& command = *stack.pop_back_val();
         visited.insert(&command);
+
+        // Layers with two operands read both in the same mode.
         uint32_t modes = modes_[command.input().tensor];
         if (command.second() && GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) {
           modes &= modes_[command.second().tensor];
           modes_[command.input().tensor] = modes_[command.second().tensor] = modes;
         }
-        uint32_t& result = modes_[command.output().tensor];
-        if (result == modes) continue;
-        uint32_t next = modes & result;
+
+        uint32_t& resultModes = modes_[command.output().tensor];
+        if (resultModes == modes) continue;
+        uint32_t newModes = modes & resultModes;
+        // The result of a copy can have every mode that is at least as wide as the narrowest of the
+        // input.
         if (IsCopy(command) && modes & (k1C | k4C)) {
-          next = modes & k1C ? k1C | k4C | k16C : k4C | k16C;
+          newModes = modes & k1C ? k1C | k4C | k16C : k4C | k16C;
         }
-        if (next == 0 || next == result) continue;
-        result = next;
+        if (newModes == 0 || newModes == resultModes) continue;
+        resultModes = newModes;
         for (const CommandInfo* reader : commands_.ReadersOf(*command.output().tensor)) {
           if (!isEnd(*reader)) stack.push_back(reader);
         }
@@ -143,11 +168,12 @@ class TensorPitchAnalysis {
     }
   }
 
-  // A pixel is as wide as the narrowest mode, a row a multiple of 16 bytes.
+  // Returns the pitch for the narrowest of the modes. Each row takes a multiple of 16 bytes.
   static TensorPitch MakePitch(const qir::Tensor& tensor, uint32_t modes) {
     const qir::Dimensions dims = qir::NormalizeTo4D(tensor.shape);
-    const uint32_t channels = dims[3], unit = 16 / GetElementByteSize(tensor.shape.type);
-    TensorPitch pitch{dims[2], dims[1], 0};
+    const uint32_t channels = dims[qir::Dimensions::C];
+    const uint32_t unit = 16 / GetElementByteSize(tensor.shape.type);  // elements in 16 bytes
+    TensorPitch pitch{.w = dims[qir::Dimensions::W], .h = dims[qir::Dimensions::H]};
     if (modes & k1C && channels <= 1) {
       pitch.c = 1;
     } else if (modes & k4C && channels <= 4) {
@@ -159,6 +185,7 @@ class TensorPitchAnalysis {
     return pitch;
   }
 
+  // Sets the pitches of all tensors, and of all views of them.
   void SetPitches() {
     commands_.pitches.clear();
     for (const auto& [tensor, modes] : modes_)
@@ -176,8 +203,10 @@ class TensorPitchAnalysis {
     }
   }
 
+  // Returns the pitch with which the command reads an input that has `pitch`.
   static TensorPitch GetInputPitch(const CommandInfo& command, const TensorPitch& pitch) {
     if (const auto* layer = qir::FindLayer<qir::FullyConnectedLayer>(*command.layer)) {
+      // Each element of the batch is one pixel. It can be made of several pixels of the tensor.
       const bool isRegrouped = layer->GetInput(0)->shape.Back() != layer->GetInput(1)->shape[1];
       return {1, 1, isRegrouped ? command.inputShape.c : pitch.c};
     }
@@ -188,12 +217,13 @@ class TensorPitchAnalysis {
   CommandInfoList& commands_;
   const PassContext& context_;
   const bool allowsNarrow_;
-  std::unordered_map<const qir::Tensor*, uint32_t> modes_;
-  bool changed_ = false;
+  std::unordered_map<const qir::Tensor*, uint32_t> modes_;  // a sum of modes for each tensor
+  bool changed_ = false;  // whether PropagateForward may have something to do
 };
 
 }  // namespace
 
+// Decides how all tensors lie in memory.
 bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
   if (!TensorPitchAnalysis(commands, context, /*allowsNarrow=*/true).Run()) return false;
   const bool hasBlocks = llvm::all_of(commands, [&](const CommandInfo& command) {
@@ -205,26 +235,31 @@ bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
   return TensorPitchAnalysis(commands, context, /*allowsNarrow=*/false).Run();
 }
 
-// Reads begin at multiples of 16 bytes. One that doesn't goes back to the last such place, and says
-// how many channels and columns of it aren't meant.
+// Moves the start of each read back to a multiple of 16 bytes, where the accelerator needs it. The
+// view then says how many channels and columns lie before the first element that the command needs.
 bool RewriteInvalidCAndInvalidX(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     for (TensorView* view : {&command.input(), &command.second()}) {
-      if (!*view || (view->offset[2] == 0 && view->offset[3] == 0)) continue;
+      if (!*view) continue;
+      uint32_t &firstColumn = view->offset[qir::Dimensions::W],
+               &firstChannel = view->offset[qir::Dimensions::C];
+      if (firstColumn == 0 && firstChannel == 0) continue;
       const uint32_t pitch = commands.pitches.at(view->tensor).c;
       const uint32_t size = GetElementByteSize(view->tensor->shape.type);
-      const uint32_t start = view->offset[2] * pitch + view->offset[3];
+      const uint32_t start = firstColumn * pitch + firstChannel;  // in elements of the row
       if (start * size % 16 == 0) continue;
+
       const uint32_t channels = start * size % std::min(size * pitch, 16u) / size;
       uint32_t columns = 0;
       if ((start - channels) * size % 16 != 0 && !Has<qir::ConvolutionBase>(command)) {
-        columns = view->offset[2] % (size == 2 ? 2 : 4);
+        columns = firstColumn % (size == 2 ? 2 : 4);
       }
       view->invalidC = channels;
       view->invalidX = columns;
-      view->offset[2] -= columns;
-      view->offset[3] -= channels;
+      firstColumn -= columns;
+      firstChannel -= channels;
 
+      // The command now reads more channels, and perhaps writes them, too.
       if (GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) continue;
       command.inputShape.c += channels;
       if (WritesLeadingChannels(command)) command.outputShape.c += channels;

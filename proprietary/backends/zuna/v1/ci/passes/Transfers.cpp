@@ -4,76 +4,92 @@
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/v1/ci/passes/Views.h"
 
+// How many bytes the commands move, and where their tensors will probably lie.
+
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
 uint64_t GetBytes(const CIShape& shape) {
   return uint64_t{shape.n} * shape.h * shape.w * shape.c * GetElementByteSize(shape.type);
 }
+// Returns the channels that a pixel has room for in memory.
 uint32_t RoundChannels(uint32_t channels) { return AlignTo(channels, channels <= 4 ? 4 : 16); }
 
-// Of what the tiles of a convolution or a pool read: neighbours overlap, and what lies in the
-// padding isn't read.
+// Returns the bytes that all tiles of a convolution or a pool together read of the input. Tiles
+// overlap where their windows do, and padding isn't read.
 uint64_t GetTiledBytes(const CommandInfo& command) {
   const tile::TileEncodeConfig& tiles = command.tiling->current();
   const uint32_t size = GetElementByteSize(command.layer->GetInput(0)->shape.type);
-  const uint64_t x = tiles.tileCount.w, y = tiles.tileCount.h, c = tiles.tileCount.c;
+  const uint64_t tilesX = tiles.tileCount.w, tilesY = tiles.tileCount.h;
+  const uint64_t tilesC = tiles.tileCount.c;
   const uint64_t width = tiles.iTile.w, height = tiles.iTile.h;
-  const uint64_t tile = height * width * size * RoundChannels(tiles.iTile.c);
+  const uint64_t tileBytes = height * width * size * RoundChannels(tiles.iTile.c);
 
   // Only the outer tiles reach into the padding.
   const NNPadding& edge = tiles.iModifier;
-  const uint64_t rows = edge.top + edge.bottom, columns = edge.left + edge.right;
+  const uint64_t paddedRows = edge.top + edge.bottom, paddedColumns = edge.left + edge.right;
+  const uint64_t paddedPixels =
+      tilesX * width * paddedRows + paddedColumns * (tilesY * height - paddedRows);
   const uint64_t channels = GetChannels(*command.input().tensor);
-  const uint64_t padding = (x * width * rows + columns * (y * height - rows)) *
-                           GetElementByteSize(command.input().tensor->shape.type) *
-                           (tiles.iTile.c ? tiles.iTile.c : channels);
+  const uint64_t paddingBytes = paddedPixels *
+                                GetElementByteSize(command.input().tensor->shape.type) *
+                                (tiles.iTile.c ? tiles.iTile.c : channels);
 
-  if (tiles.tileWalkMode >= TileWalkMode::BCXY) return x * y * tile - padding;
-  const uint64_t all = x * y == 1 ? tile - padding : (x * y * tile - padding) * c;
-  if (qir::FindLayer<qir::ConvolutionBase>(*command.layer)) return all;
-  return static_cast<double>(all) * channels / (double(tiles.iTile.c) * c);
+  // If the channels are the outer loop, the input is read again for each tile along the channels,
+  // unless all rows and columns are in one tile.
+  const uint64_t bytesOnce = tilesX * tilesY * tileBytes - paddingBytes;
+  if (tiles.tileWalkMode >= TileWalkMode::BCXY) return bytesOnce;
+  const uint64_t allBytes = tilesX * tilesY == 1 ? bytesOnce : bytesOnce * tilesC;
+  if (qir::FindLayer<qir::ConvolutionBase>(*command.layer)) return allBytes;
+  // The tiles of a pool read different channels, and the last ones can have fewer than the others.
+  return static_cast<double>(allBytes) * channels / (double(tiles.iTile.c) * tilesC);
 }
 
+// Returns the bytes that the command reads of its first input.
 uint64_t GetInputBytes(const CommandInfo& command) {
   const qir::Layer& layer = *command.layer;
   const bool hasWindows =
       qir::FindLayer<qir::ConvolutionBase>(layer) || qir::FindLayer<qir::Pool2DBase>(layer);
-  if (!hasWindows || command.tiling->current().actWorkMode != 1)
-    return GetBytes(command.inputShape);
-  return GetTiledBytes(command);
+  const bool isReadInTiles = command.tiling->current().actWorkMode == tile::kNextTileBeside;
+  return hasWindows && isReadInTiles ? GetTiledBytes(command) : GetBytes(command.inputShape);
 }
 
 }  // namespace
 
+// Calculates how many bytes of each tensor the commands read and write. Fused commands hand their
+// common tensor on without memory.
 bool CalculateTensorTransfer(CommandInfoList& commands, PassContext& context) {
   context.transfers.clear();
-  const auto at = [&](const TensorView& view) -> TensorTransfer& {
+  const auto getTransfer = [&](const TensorView& view) -> TensorTransfer& {
     return context.transfers[view.tensor->GetId()];
   };
   for (const CommandInfo& command : commands) {
-    if (!command.isFusedWithPrevious) at(command.input()).read += GetInputBytes(command);
-    if (command.second()) at(command.second()).read += GetBytes(command.inputShape);
+    if (!command.isFusedWithPrevious) getTransfer(command.input()).read += GetInputBytes(command);
+    if (command.second()) getTransfer(command.second()).read += GetBytes(command.inputShape);
     if (command.weight()) {
-      const qir::Dimensions filter = qir::NormalizeTo4D(command.weight().tensor->shape);
-      at(command.weight()).read += uint64_t{RoundChannels(filter[3])} * filter[1] * filter[2] *
-                                   GetElementByteSize(command.weight().tensor->shape.type);
+      const qir::Shape& shape = command.weight().tensor->shape;
+      const qir::Dimensions filter = qir::NormalizeTo4D(shape);
+      getTransfer(command.weight()).read += uint64_t{RoundChannels(filter[3])} * filter[1] *
+                                            filter[2] * GetElementByteSize(shape.type);
     }
     if (command.isFusedWithNext) continue;
-    // Single channels are written one by one.
+    // The elements of a single channel are written one by one. That counts as four times the bytes.
     const uint64_t bytes = GetBytes(command.outputShape);
-    at(command.output()).written += command.outputShape.c == 1 ? 4 * bytes : bytes;
+    getTransfer(command.output()).written += command.outputShape.c == 1 ? 4 * bytes : bytes;
   }
   return true;
 }
 
-// Places the tensors once as a trial: which tiles are the best depends on it.
+// Finds out which tensors will probably lie in memory on the chip, for PostTiling. This runs the
+// same allocator that places the tensors later, and sets TensorView::isOnChip.
 bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
   if (context.options.l1Size == 0) return true;
+
+  // Describe what each command reads and writes. Two fused commands count as one.
   dla::ObjectDeclTable objects;
   OrderGraph schedule;
   schedule.AddSequence();
-  std::vector<uint64_t> read;
+  std::vector<uint64_t> read;  // ids of tensors
   for (const CommandInfo& command : commands) {
     if (!command.isFusedWithPrevious) read.clear();
     for (const TensorView& view : command.views) {
@@ -88,6 +104,7 @@ bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
     step.inputs = read;
     step.outputs = {result.GetId()};
   }
+
   const compiler::CostFunction cost = [&](std::span<const compiler::ProposedObject> proposed,
                                           uint32_t weight) {
     return GetMemoryCost(context.transfers, context.options, proposed, weight);
@@ -95,12 +112,13 @@ bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
   const auto mapping = compiler::CreateBufferMapping(
       {.options = context.options, .objects = objects, .schedule = schedule, .cost = cost});
   const compiler::AllocationResult result = mapping->Allocate();
+
   for (CommandInfo& command : commands) {
     for (TensorView& view : command.views) {
       const auto object = view ? result.objects.find(view.tensor->GetId()) : result.objects.end();
       if (object == result.objects.end()) continue;
-      const dla::MemoryAffinity place = result.buffers[object->second.bufferId].memoryAffinity;
-      view.isOnChip = place == dla::MemoryAffinity::kL1 || place == dla::MemoryAffinity::kL2;
+      const dla::MemoryAffinity memory = result.buffers[object->second.bufferId].memoryAffinity;
+      view.isOnChip = memory == dla::MemoryAffinity::kL1 || memory == dla::MemoryAffinity::kL2;
     }
   }
   return true;

@@ -4,7 +4,7 @@
 #include "proprietary/backends/zuna/v1/ci/TensorModes.h"
 #include "qir/LayerQueries.h"
 
-// What the passes over commands ask of tensors and views.
+// Functions that several passes over the commands use for tensors and views.
 
 namespace quiren::zuna::V1_X::ci {
 
@@ -12,43 +12,47 @@ inline uint32_t GetChannels(const qir::Tensor& tensor) {
   return qir::NormalizeTo4D(tensor.shape)[3];
 }
 
-// How many channels lie side by side: 1, 4 or 16.
+// Returns how the tensor lies in memory: k1C, k4C or k16C.
 inline uint32_t GetChannelMode(const CommandInfoList& commands, const qir::Tensor& tensor) {
   const uint32_t channels = commands.pitches.at(&tensor).c;
   return channels == k1C || channels == k4C ? channels : k16C;
 }
 
-// The view of a result that goes into a tensor with this pitch. Written in another shape, its
-// pictures have a height of their own. Else the rows of a fully connected layer are batches that
-// follow each other without a gap.
+// Returns the pitch with which the command writes its result into a tensor that has `pitch`. Two
+// kinds of commands see the tensor's memory with other extents than the tensor has: those that
+// reshape their result, and fully connected layers, for which each pixel is a batch element.
 inline TensorPitch GetOutputPitch(const CommandInfo& command, const TensorPitch& pitch) {
   if (command.reshapeShape.type != qir::DataType::Invalid) {
     return {pitch.w, command.reshapeShape.h, pitch.c};
   }
-  const bool writesBatches = qir::FindLayer<qir::FullyConnectedLayer>(*command.layer);
-  return writesBatches ? TensorPitch{1, 1, pitch.c} : pitch;
+  const bool isFullyConnected = qir::FindLayer<qir::FullyConnectedLayer>(*command.layer);
+  return isFullyConnected ? TensorPitch{1, 1, pitch.c} : pitch;
 }
 
-// Writes into another tensor, of which the view's own one becomes a part. Steps within steps
-// multiply.
+// Makes the command write its result into `destination`, which is a part of another tensor. It is
+// the view that a copy has written so far.
 inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
-                           const TensorView& place) {
+                           const TensorView& destination) {
   TensorView& output = command.output();
-  const auto [rows, batches, columns] = place.pitchMultiplier;
-  const std::array<int32_t, 4> steps = {batches, rows, columns, 1};
-  output.tensor = place.tensor;
+  const auto [rowStep, batchStep, columnStep] = destination.pitchMultiplier;
+  const std::array<int32_t, 4> steps = {batchStep, rowStep, columnStep, 1};
+  output.tensor = destination.tensor;
+
+  // The command may itself write a part of its tensor, with steps of its own.
   for (size_t i = 0; i < steps.size(); ++i) {
-    output.offset[i] = place.offset[i] + output.offset[i] * steps[i];
+    output.offset[i] = destination.offset[i] + output.offset[i] * steps[i];
   }
-  output.pitchMultiplier[0] *= rows;
-  output.pitchMultiplier[1] *= batches;
-  output.pitchMultiplier[2] *= columns;
+  output.pitchMultiplier[0] *= rowStep;
+  output.pitchMultiplier[1] *= batchStep;
+  output.pitchMultiplier[2] *= columnStep;
+
   commands.AddWriter(command);
-  const auto pitch = commands.pitches.find(place.tensor);
+  const auto pitch = commands.pitches.find(destination.tensor);
   if (pitch != commands.pitches.end()) output.pitch = GetOutputPitch(command, pitch->second);
 }
 
-// Reads another tensor wherever it has read `from`.
+// Calls `edit` for each of the command's inputs that reads the tensor `from`, to make it read
+// another one.
 inline void RedirectInputs(CommandInfoList& commands, CommandInfo& command, const qir::Tensor& from,
                            const std::function<void(TensorView&)>& edit) {
   for (TensorView* view : {&command.input(), &command.second()}) {
@@ -57,27 +61,31 @@ inline void RedirectInputs(CommandInfoList& commands, CommandInfo& command, cons
   commands.AddReaders(command);
 }
 
-// A convolution that was widened writes more channels than its result has. They need the room
-// behind each pixel of a tensor of its own.
+// Returns whether the command writes more channels than its result has: EnlargeConvIC adds channels
+// to some depthwise convolutions. These go into the padding behind each pixel, so the command can't
+// write into a part of another tensor.
 inline bool WritesExtraChannels(const CommandInfo& command) {
   return command.outputShape.c > GetChannels(*command.layer->GetOutput()) &&
          qir::FindLayer<qir::DepthwiseConv2DLayer>(*command.layer);
 }
 
-// Whether channels that are read before the first one are written, too. Convolutions that add all
-// channels up leave them out.
+// Returns whether the command's result also has the channels that the command only reads because a
+// read has to begin at a multiple of 16 bytes (invalidC). Only convolutions that add all channels
+// up can leave them out.
 inline bool WritesLeadingChannels(const CommandInfo& command) {
   const qir::Layer& first = GetFirstLayer(*command.layer);
   return first.Is<qir::DepthwiseConv2DLayer>() || !first.Is<qir::ConvolutionBase>();
 }
 
+// Returns whether the view takes every row, every column and every element of the batch.
 inline bool IsUnstepped(const TensorView& view) {
   return view.pitchMultiplier == std::array<int32_t, 3>{1, 1, 1};
 }
 inline bool IsAtOrigin(const TensorView& view) { return view.offset == std::array<uint32_t, 4>{}; }
 
-// Whether the result, in this pitch, has room between its pixels or rows that a caller doesn't know
-// of, and the command could leave it out.
+// Returns whether the tensor that the command writes has padding behind its pixels or rows which
+// the command could leave out. The network's results must have none, since the application doesn't
+// expect it. `channelPitch` is the number of elements from one pixel to the next.
 bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
                          const qir::Tensor& tensor, compiler::TargetId::Kind target);
 
