@@ -25,18 +25,21 @@ QuantizedMultiplier GetElwMultiplierAndShifts(DataType type, float factor, bool 
   const std::optional<int32_t> hiddenShift = GetElwHWHiddenShift(type, isProduct);
   if (!hiddenShift) return {};
   const QuantizedMultiplier quantized = QuantizeMultiplier(factor, *hiddenShift);
-  // A factor of 1, or what scales that count as equal make of it: the largest one is as good.
+  // Products can't be rescaled by 1 or more. The largest possible factor stands for 1, and for
+  // factors that are so close to 1 that IsScaleEqual returns true.
   if (quantized.multiplier == 0 && qir::IsScaleEqual(factor, 1)) return {INT32_MAX, 31};
-  const bool isByte = BaseType(type) == DataType::Int8 || BaseType(type) == DataType::UInt8;
-  return isProduct && isByte ? AdjustMultiplierForQuarterRange(factor, quantized) : quantized;
+  const bool is8Bit = BaseType(type) == DataType::Int8 || BaseType(type) == DataType::UInt8;
+  return isProduct && is8Bit ? AdjustMultiplierForQuarterRange(factor, quantized) : quantized;
 }
 
 bool IsElwRequantRepresentable(const qir::Shape& first, const qir::Shape& result,
                                const qir::Shape& second) {
-  const std::optional<int32_t> hiddenShift = GetElwHWHiddenShift(result.type, true);
+  constexpr int32_t kShiftLimit = 32;  // the command has five bits for the shift
+  const std::optional<int32_t> hiddenShift = GetElwHWHiddenShift(result.type, /*isProduct=*/true);
   const float factor = first.GetScale() * second.GetScale() / result.GetScale();
-  const QuantizedMultiplier quantized = GetElwMultiplierAndShifts(result.type, factor, true);
-  return quantized.multiplier != 0 && quantized.shift - *hiddenShift < 32;
+  const QuantizedMultiplier quantized =
+      GetElwMultiplierAndShifts(result.type, factor, /*isProduct=*/true);
+  return quantized.multiplier != 0 && quantized.shift - *hiddenShift < kShiftLimit;
 }
 
 }  // namespace quiren::zuna::V3_0

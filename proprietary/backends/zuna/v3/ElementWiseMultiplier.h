@@ -5,15 +5,19 @@
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "qir/Shape.h"
 
-// Factors of the element-wise stage of ZUNA 3.0. Products need larger shifts than sums.
+// How the element-wise engine of ZUNA 3.0 rescales quantized results: by a multiplier and a shift
+// to the right. It always shifts by some bits, the hidden shift, and its command only holds by how
+// many more. The hidden shift of products is larger than that of sums, hence `isProduct` below.
 
 namespace quiren::zuna::V3_0 {
 
-// By how much the stage shifts without being told. Nothing for types that it doesn't take.
+// Returns the hidden shift in bits, or std::nullopt for types that the engine doesn't take.
 std::optional<int32_t> GetElwHWHiddenShift(qir::DataType type, bool isProduct);
-// With the hidden shift. 0 for factors that are too large, and for types that it doesn't take.
+// Returns `factor` as a multiplier and a whole shift, which includes the hidden one. Both are 0 if
+// the factor is too large for the engine, or if the engine doesn't take the type.
 QuantizedMultiplier GetElwMultiplierAndShifts(qir::DataType type, float factor, bool isProduct);
-// Whether the stage can multiply these operands into this result.
+// Returns whether the engine can rescale the products of `first` and `second` to the scale of
+// `result`.
 bool IsElwRequantRepresentable(const qir::Shape& first, const qir::Shape& result,
                                const qir::Shape& second);
 

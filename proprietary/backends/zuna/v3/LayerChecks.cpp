@@ -10,13 +10,15 @@ namespace {
 using qir::DataType;
 using qir::Dimensions;
 
-// Whether the second operand is the smaller one, with the same rows and columns, and has a single
-// element along this axis where the first has others.
+// Returns whether `second` is the smaller operand, has the height and the width of `first`, and has
+// one element along `axis` where `first` has several.
 bool IsBroadcast(const Dimensions& first, const Dimensions& second, Dimensions::Index axis) {
-  const auto a = TryNormalizeTo4D(first), b = TryNormalizeTo4D(second);
-  if (!a || !b || a->IsDynamic() || b->IsDynamic()) return false;
-  return a->GetNumElements64() > b->GetNumElements64() && (*a)[1] == (*b)[1] &&
-         (*a)[2] == (*b)[2] && (*a)[axis] != (*b)[axis] && (*b)[axis] == 1;
+  const auto large = TryNormalizeTo4D(first), small = TryNormalizeTo4D(second);
+  if (!large || !small || large->IsDynamic() || small->IsDynamic()) return false;
+  return large->GetNumElements64() > small->GetNumElements64() &&
+         (*large)[Dimensions::H] == (*small)[Dimensions::H] &&
+         (*large)[Dimensions::W] == (*small)[Dimensions::W] && (*large)[axis] != (*small)[axis] &&
+         (*small)[axis] == 1;
 }
 
 }  // namespace
@@ -27,10 +29,11 @@ bool IsHybridFloatConv(DataType input, DataType filter) {
 }
 
 bool IsPoolWindowUnsupported(NNSize window, NNSize stride) {
-  const auto canMove = [](uint32_t extent, uint32_t step) {
-    return extent <= 8 && step >= 1 && step <= extent;
+  constexpr uint32_t kMaxExtent = 8;
+  const auto canSlide = [](uint32_t extent, uint32_t step) {
+    return extent <= kMaxExtent && step >= 1 && step <= extent;
   };
-  return !canMove(window.width, stride.width) || !canMove(window.height, stride.height);
+  return !canSlide(window.width, stride.width) || !canSlide(window.height, stride.height);
 }
 
 FixedPoint23 EncodePoolRecip(double value) {

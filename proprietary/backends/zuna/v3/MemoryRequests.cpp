@@ -15,7 +15,8 @@ uint64_t GetRoundedSize(const MemoryRequest& request) {
   return AlignTo(request.size, request.alignment);
 }
 
-// Takes the beginning of a run that has room for it.
+// Takes the first `bytes` bytes that are free in `run`, and reserves its regions for `group`. `run`
+// must have enough room.
 UnitRange TakeUnits(Regions run, uint64_t bytes, std::optional<uint8_t> group) {
   UnitRange taken = {run.front().free.begin, 0};
   for (MemoryRegion& region : run) {
@@ -28,28 +29,31 @@ UnitRange TakeUnits(Regions run, uint64_t bytes, std::optional<uint8_t> group) {
   return taken;
 }
 
-// The first neighbouring regions that hold so many bytes, or those that waste the least: all but
-// the first must be wholly free. Empty when there are none.
 enum class RunChoice { First, Best };
+// Returns neighbouring regions where `group` can put `bytes` bytes in one piece, so that all but
+// the first region must be wholly free. With RunChoice::First, these are the first ones. With
+// RunChoice::Best, a later run replaces an earlier one if it has neither more regions nor more room
+// to spare. The result is empty if there are no such regions.
 Regions FindFreeRun(Regions regions, uint64_t bytes, std::optional<uint8_t> group,
                     RunChoice choice) {
   Regions best;
-  uint64_t least = 0;
+  uint64_t leastSurplus = 0;
   for (size_t begin = 0; begin < regions.size(); ++begin) {
     uint64_t room = 0;
     size_t end = begin;
     for (; room < bytes && end < regions.size(); ++end) {
       const MemoryRegion& region = regions[end];
-      const bool isOpen = !region.group || region.group == group;
-      if (!isOpen || region.free.size() == 0 || (end != begin && !region.IsFree())) break;
+      const bool isReserved = region.group && region.group != group;
+      const bool isReachable = end == begin || region.IsFree();
+      if (isReserved || region.free.size() == 0 || !isReachable) break;
       room += region.GetCapacity();
     }
     if (room < bytes) continue;
     const size_t count = end - begin;
     const uint64_t surplus = room - bytes;
-    if (best.empty() || (count <= best.size() && surplus <= least)) {
+    if (best.empty() || (count <= best.size() && surplus <= leastSurplus)) {
       best = regions.slice(begin, count);
-      least = surplus;
+      leastSurplus = surplus;
     }
     if (choice == RunChoice::First) break;
   }
@@ -60,6 +64,7 @@ Regions FindFreeRun(Regions regions, uint64_t bytes, std::optional<uint8_t> grou
 
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests) {
+  // The groups, the largest one first.
   struct Group {
     std::optional<uint8_t> id;
     uint64_t bytes = 0;
@@ -72,15 +77,16 @@ std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
   }
   std::ranges::stable_sort(groups, std::greater(), &Group::bytes);
 
-  llvm::SmallVector<MemoryRegion, 8> left(regions.begin(), regions.end());
+  llvm::SmallVector<MemoryRegion, 8> remaining(regions.begin(), regions.end());
   llvm::SmallVector<UnitRange, 8> places(requests.size());
   for (const Group& group : groups) {
-    Regions range = FindFreeRun(left, group.bytes, group.id, RunChoice::Best);
-    if (range.empty()) range = left;
+    // The requests of a group go into one run of regions if there is one, else wherever each fits.
+    Regions candidates = FindFreeRun(remaining, group.bytes, group.id, RunChoice::Best);
+    if (candidates.empty()) candidates = remaining;
     for (size_t i = 0; i < requests.size(); ++i) {
       if (requests[i].group != group.id) continue;
       const uint64_t bytes = GetRoundedSize(requests[i]);
-      const Regions run = FindFreeRun(range, bytes, group.id, RunChoice::First);
+      const Regions run = FindFreeRun(candidates, bytes, group.id, RunChoice::First);
       if (run.empty()) return std::nullopt;
       places[i] = TakeUnits(run, bytes, group.id);
     }

@@ -9,14 +9,17 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Ids of the blocks in which a pool reads and writes.
+// The blocks that buffer/Blocks.h lists for results of pools: the first one for 8-bit data, the
+// first one for 16-bit data, and the one behind these.
 constexpr uint8_t kPool8Blocks = 25, kPool16Blocks = 29, kEndOfPoolBlocks = 33;
 
 bool IsValid(const std::monostate&) { return true; }
 bool IsValid(const AencData& data) { return data.dramBlkMode == 0 || data.dramBlkMode == 2; }
 bool IsValid(const ConvData& data) {
-  const auto isStride = [](uint8_t s) { return (s >= 1 && s <= 4) || s == 8; };
-  return isStride(data.strideX) && isStride(data.strideY) &&
+  const auto isSupported = [](uint8_t stride) {
+    return (stride >= 1 && stride <= 4) || stride == 8;
+  };
+  return isSupported(data.strideX) && isSupported(data.strideY) &&
          !(data.isFullyConnected && data.isDepthwise);
 }
 bool IsValid(const EweData& data) {
@@ -35,57 +38,66 @@ bool IsValid(const PoolData& data) { return data.filterHeight != 0 || data.isGlo
 bool IsValid(const ReszData&) { return true; }
 bool IsValid(const SteData&) { return true; }
 
-bool HasValidWidth(const SBCtx& c) {
-  const bool has8BitBlock = c.block >= kPool8Blocks && c.block < kPool16Blocks;
-  const bool has16BitBlock = c.block >= kPool16Blocks && c.block < kEndOfPoolBlocks;
+bool HasValidWidth(const SBCtx& context) {
+  const bool has8BitBlock = context.block >= kPool8Blocks && context.block < kPool16Blocks;
+  const bool has16BitBlock = context.block >= kPool16Blocks && context.block < kEndOfPoolBlocks;
   const char* problem = nullptr;
-  if (c.is16Bit && has8BitBlock) {
+  if (context.is16Bit && has8BitBlock) {
     problem = "16Bit data cannot use 8Bit pool block.";
-  } else if (!c.is16Bit && has16BitBlock) {
+  } else if (!context.is16Bit && has16BitBlock) {
     problem = "8Bit data cannot use 16Bit pool block.";
-  } else if (!c.is16Bit && c.isX2Mode) {
+  } else if (!context.is16Bit && context.isX2Mode) {
     problem = "X2 mode only for 16-bit";
   }
   if (problem) LogWarning("{}", problem);
   return !problem;
 }
 
-bool HasValidData(const SBCtx& c) {
-  if (!IsValidEngineData(c.producerData)) return false;
-  uint32_t seen = 0;
-  for (const EngineData& data : c.consumerData) {
+bool HasValidData(const SBCtx& context) {
+  if (!IsValidEngineData(context.producerData)) return false;
+  uint32_t seenTypes = 0;  // each type occurs once at most
+  for (const EngineData& data : context.consumerData) {
     const uint32_t bit = 1u << data.index();
-    if ((seen & bit) || !IsValidEngineData(data)) return false;
-    seen |= bit;
+    if ((seenTypes & bit) || !IsValidEngineData(data)) return false;
+    seenTypes |= bit;
   }
   return true;
 }
 
+// Return whether there are parameters for `engine`, if it takes part.
 template <typename T>
-bool IsConsumerDescribed(const SBCtx& c, Engine engine) {
-  return !(c.consumers & engine) || c.FindConsumerData<T>();
+bool IsConsumerDescribed(const SBCtx& context, Engine engine) {
+  return !(context.consumers & engine) || context.FindConsumerData<T>();
 }
 template <typename T>
-bool IsDescribed(const SBCtx& c, Engine engine) {
-  return IsConsumerDescribed<T>(c, engine) &&
-         (!(c.producer & engine) || std::holds_alternative<T>(c.producerData));
+bool IsDescribed(const SBCtx& context, Engine engine) {
+  return IsConsumerDescribed<T>(context, engine) &&
+         (!(context.producer & engine) || std::holds_alternative<T>(context.producerData));
 }
 
-bool HasValidEngines(const SBCtx& c) {
-  const size_t consumers = std::popcount(c.consumers);
-  return IsDescribed<ConvData>(c, kConv) && IsDescribed<EweData>(c, kEwe) &&
-         IsDescribed<PoolData>(c, kPool) && IsDescribed<ReszData>(c, kResz) &&
-         IsConsumerDescribed<AencData>(c, kAenc) && IsConsumerDescribed<SteData>(c, kSte) &&
-         std::has_single_bit(c.producer) && consumers != 0 && consumers >= c.consumerData.size();
+bool HasValidEngines(const SBCtx& context) {
+  const size_t consumers = std::popcount(context.consumers);
+  return IsDescribed<ConvData>(context, kConv) && IsDescribed<EweData>(context, kEwe) &&
+         IsDescribed<PoolData>(context, kPool) && IsDescribed<ReszData>(context, kResz) &&
+         IsConsumerDescribed<AencData>(context, kAenc) &&
+         IsConsumerDescribed<SteData>(context, kSte) && std::has_single_bit(context.producer) &&
+         consumers != 0 && consumers >= context.consumerData.size();
 }
 
-bool HasValidLink(const SBCtx& c) {
-  if (c.isFused && ((c.consumers & kSte) || c.FindConsumerData<SteData>())) return false;
-  if (c.isDirectLink && (c.producer != kConv || c.consumers != kEwe)) return false;
-  const EweData* ewe = c.FindConsumerData<EweData>();
-  if (ewe && ewe->isSecondInput && (c.isDirectLink || !(c.producer & (kPool | kSbl)))) return false;
-  if (c.producer != kEwe) return true;
-  const SBCtx* input = std::get<EweData>(c.producerData).firstInput;
+// Returns whether the producer can hand its data to the consumers in the way that the flags say.
+bool HasValidLink(const SBCtx& context) {
+  const bool isStored = (context.consumers & kSte) || context.FindConsumerData<SteData>();
+  if (context.isFused && isStored) return false;
+  if (context.isDirectLink && (context.producer != kConv || context.consumers != kEwe))
+    return false;
+
+  // The element-wise engine takes its second operand from a pool or from the loader.
+  const EweData* ewe = context.FindConsumerData<EweData>();
+  const bool canBeSecondInput = !context.isDirectLink && (context.producer & (kPool | kSbl));
+  if (ewe && ewe->isSecondInput && !canBeSecondInput) return false;
+
+  if (context.producer != kEwe) return true;
+  const SBCtx* input = std::get<EweData>(context.producerData).firstInput;
   return input && (input->consumers & kEwe);
 }
 

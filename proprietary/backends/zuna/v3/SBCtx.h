@@ -7,66 +7,70 @@
 
 #include "proprietary/backends/zuna/Tiles.h"
 
-// A region of the share buffer, which one engine writes and others read.
+// The share buffer is memory on the chip in which engines hand tiles to each other. An SBCtx
+// describes one such hand-over: the engine that writes, its producer, the engines that read, its
+// consumers, and how the data lies there.
 
 namespace quiren::zuna::V3_0 {
 
 struct SBCtx;
 
-// Two names for one bit: the first is a producer, the second a consumer.
+// A bit for each engine. Some engines only write and others only read, so that two can have the
+// same bit: the producer 64 is the loader, the consumer 64 the shuffler.
 enum Engine : uint8_t {
-  kAdec = 1,
-  kAenc = 1,
-  kConv = 2,
-  kEwe = 4,
-  kPool = 8,
-  kTnps = 16,
-  kResz = 32,
-  kSbl = 64,
-  kHsfl = 64,
-  kSte = 128
+  kAdec = 1,   // producer; no operation of this compiler uses ADEC and AENC
+  kAenc = 1,   // consumer
+  kConv = 2,   // convolution
+  kEwe = 4,    // element-wise operations and activations
+  kPool = 8,   // pooling
+  kTnps = 16,  // transposer
+  kResz = 32,  // resize
+  kSbl = 64,   // producer: the loader, which brings tensors from memory
+  kHsfl = 64,  // consumer: the shuffler, which keeps data for later tiles
+  kSte = 128   // consumer: the store engine, which writes to memory
 };
 
-// What the size of the region depends on, by engine.
+// Parameters of an engine that decide how much room its data needs in the share buffer.
 struct AencData {
-  uint8_t dramBlkMode = 0;
+  uint8_t dramBlkMode = 0;  // in which order AENC walks the blocks in memory
 };
 struct ConvData {
   uint8_t actMode = 0;
   uint8_t strideX = 1, strideY = 1;
   uint8_t paddingY = 0, paddingX = 0;
-  uint8_t histY = 0, histX = 0;  // rows and columns that a tile has from the one before it
-  uint8_t fcBatch = 0;
+  uint8_t histY = 0, histX = 0;  // rows and columns that a tile takes over from the one before it
+  uint8_t fcBatch = 0;           // of a fully connected layer
   bool isFullyConnected = false;
   bool isDepthwise = false;
   bool hasDynamicWeights = false;
+  // Whether the convolution computes two neighbouring columns, or rows, of its result at once.
   bool effX = false, effY = false;
 };
 struct EweData {
-  const SBCtx* firstInput = nullptr;
-  bool broadcastsChannels = false;
-  bool broadcastsPicture = false;
-  bool isActivation = false;
-  bool isElementWise = false;
-  bool isSecondInput = false;
+  const SBCtx* firstInput = nullptr;  // where the first operand comes from
+  bool broadcastsChannels = false;    // repeats the only channel of the second operand
+  bool broadcastsPicture = false;     // repeats the only pixel of the second operand
+  bool isActivation = false;          // applies an activation function
+  bool isElementWise = false;         // does arithmetic, maybe besides an activation
+  bool isSecondInput = false;         // the data is the second operand
 };
 struct PoolData {
   uint8_t filterHeight = 0;
-  bool isGlobal = false;
-  bool hasNoXyTiling = false;
+  bool isGlobal = false;       // the window covers the whole image
+  bool hasNoXyTiling = false;  // the image isn't cut into several tiles
   bool isProducer = false;
 };
 struct ReszData {
-  float scaleFactorH = 0;
+  float scaleFactorH = 0;  // rows of the input for each row of the result
 };
 struct SteData {
-  bool movesDepthToSpace = false;  // with 16 channels in and 4 out
+  bool movesDepthToSpace = false;  // stores 16 channels as 2 x 2 pixels of 4 channels
 };
 using EngineData =
     std::variant<std::monostate, AencData, ConvData, EweData, PoolData, ReszData, SteData>;
 
 struct SBCtx {
-  // The first consumer's data of this type, or null.
+  // Returns the first element of `consumerData` that has this type, or nullptr.
   template <typename T>
   const T* FindConsumerData() const {
     for (const EngineData& data : consumerData) {
@@ -75,22 +79,23 @@ struct SBCtx {
     return nullptr;
   }
 
-  std::vector<EngineData> consumerData;
+  std::vector<EngineData> consumerData;  // one element for each consumer that has parameters
   EngineData producerData;
-  uint8_t producer = 0;   // an Engine
-  uint8_t consumers = 0;  // one or several
-  bool is16Bit = false;
-  bool isFused = false;
-  bool isX2Mode = false;
-  bool isDirectLink = false;
+  uint8_t producer = 0;       // an Engine
+  uint8_t consumers = 0;      // the bits of one or several Engines
+  bool is16Bit = false;       // otherwise 8-bit data
+  bool isFused = false;       // the data is never stored in memory
+  bool isX2Mode = false;      // a mode for 16-bit data that needs more room
+  bool isDirectLink = false;  // the element-wise engine gets the data straight from the convolution
   TileSize tile;
-  uint8_t block = 0;
+  uint8_t block = 0;  // the Block in which the data lies, see buffer/Blocks.h
   BlkWalkerMode walkerMode = BlkWalkerMode::CXY;
-  uint8_t cachedSize = 0;  // in units of 4 KB, 0 when it isn't known
+  uint8_t cachedSize = 0;  // that the data needs, in units of 4 KB; 0 if it isn't known yet
 };
 
 bool IsValidEngineData(const EngineData& data);
-// Whether the description contradicts itself. Tile and block are known once it `isComplete`.
+// Returns false if the fields of `context` contradict each other. `isComplete` tells that `tile`
+// and `block` are set, and must be valid, too.
 bool IsValidSBCtx(const SBCtx& context, bool isComplete);
 void PrintEngineData(std::ostream& os, const EngineData& data);
 

@@ -10,7 +10,8 @@ namespace {
 
 using Kind = TileComputationKind;
 
-// A TileSeries along one axis.
+// A TileSeries along one axis: `first` and `next` are extents, `second` is where the second tile
+// begins.
 struct AxisTiles {
   uint32_t first = 0, next = 0, second = 0, step = 0;
 };
@@ -28,53 +29,60 @@ void SetAxis(TileSeries& tiles, uint32_t TileSize::*axis, const AxisTiles& value
 struct AxisParameters {
   uint32_t kernel, stride, dilation;
   uint32_t leading, trailing;  // padding
-  double scale;
-  uint32_t input;
+  double scale;                // of a resize
+  uint32_t input;              // extent
 };
-AxisParameters GetParameters(const TileCtx& c, uint32_t TileSize::*axis) {
+AxisParameters GetParameters(const TileCtx& layer, uint32_t TileSize::*axis) {
   if (axis == &TileSize::h) {
-    return {c.kernel.height,  c.stride.height, c.dilation.height, c.padding.top,
-            c.padding.bottom, c.scaleY,        c.input.h};
+    return {layer.kernel.height,  layer.stride.height, layer.dilation.height, layer.padding.top,
+            layer.padding.bottom, layer.scaleY,        layer.input.h};
   }
-  return {c.kernel.width,  c.stride.width, c.dilation.width, c.padding.left,
-          c.padding.right, c.scaleX,       c.input.w};
+  return {layer.kernel.width,  layer.stride.width, layer.dilation.width, layer.padding.left,
+          layer.padding.right, layer.scaleX,       layer.input.w};
 }
 
 bool IsDilated(Kind kind) {
   return kind == Kind::DilatedConv || kind == Kind::DilatedDepthwise || kind == Kind::DilatedConv3D;
 }
 
-// Element for element.
+// The functions below return what the tiles of an output read along one axis.
+
+// For layers that read one element for each element of the output.
 AxisTiles ReadSame(AxisTiles tiles, uint32_t padding) {
   tiles.second -= padding;
   return tiles;
 }
 
-AxisTiles ReadWindows(const AxisTiles& tiles, const AxisParameters& p, bool isDilated,
+// For convolutions and pools.
+AxisTiles ReadWindows(const AxisTiles& tiles, const AxisParameters& layer, bool isDilated,
                       uint32_t history) {
   const auto read = [&](uint32_t count) {
     if (count == 0) return 0u;
-    return isDilated ? count + (p.kernel - 1) * p.dilation : p.kernel + (count - 1) * p.stride;
+    return isDilated ? count + (layer.kernel - 1) * layer.dilation
+                     : layer.kernel + (count - 1) * layer.stride;
   };
-  const int64_t second = int64_t{p.stride} * tiles.second - p.leading + history;
+  // The second tile doesn't read what it takes over from the first one.
+  const int64_t second = int64_t{layer.stride} * tiles.second - layer.leading + history;
   return {.first = read(tiles.first),
           .next = tiles.next == 0 ? 0 : read(tiles.next) - (isDilated ? 0 : history),
           .second = static_cast<uint32_t>(std::max<int64_t>(second, 0)),
-          .step = tiles.step * p.stride};
+          .step = tiles.step * layer.stride};
 }
 
-AxisTiles ReadSpread(const AxisTiles& tiles, const AxisParameters& p) {
+// For transposed convolutions, which make `stride` elements for each element that they read.
+AxisTiles ReadSpread(const AxisTiles& tiles, const AxisParameters& layer) {
   const auto read = [&](uint32_t count) {
-    return count == 0 ? 0 : p.kernel + count / p.stride - 1;
+    return count == 0 ? 0 : layer.kernel + count / layer.stride - 1;
   };
-  const uint32_t second = tiles.second / p.stride;
+  const uint32_t second = tiles.second / layer.stride;
   return {.first = read(tiles.first),
           .next = read(tiles.next),
-          .second = second - std::min(second, p.leading),
-          .step = tiles.step / p.stride};
+          .second = second - std::min(second, layer.leading),
+          .step = tiles.step / layer.stride};
 }
 
-// Whatever the loader needs to find the places by itself.
+// For resizes that read memory. Returns as many rows or columns as a tile can need, whatever
+// fraction of an input row or column it begins at.
 AxisTiles ReadScaled(const AxisTiles& tiles, double scale) {
   const auto read = [&](uint32_t count) {
     return count == 0 ? 0 : SaturatingCast<uint32_t>(std::floor(scale * (count - 1)) + 3);
@@ -85,29 +93,30 @@ AxisTiles ReadScaled(const AxisTiles& tiles, double scale) {
   return {first, next, advance(first), advance(next)};
 }
 
-// Only what is read, from the first place to the one behind the last.
-AxisTiles ReadScaledExactly(const AxisTiles& tiles, const AxisParameters& p) {
+// For resizes that read what another step makes. Returns just the rows or columns between which
+// each tile interpolates.
+AxisTiles ReadScaledExactly(const AxisTiles& tiles, const AxisParameters& layer) {
   const auto read = [&](uint32_t count, uint32_t begin) {
     if (count == 0) return 0u;
-    const double last = std::floor(p.scale * (count - 1.0 + begin)) + 1;
-    const double extent = std::min(p.input - 1.0, last) - std::floor(p.scale * begin) + 1;
-    return std::min(std::max(SaturatingCast<uint32_t>(extent), 2u), p.input);
+    const double last = std::floor(layer.scale * (count - 1.0 + begin)) + 1;
+    const double extent = std::min(layer.input - 1.0, last) - std::floor(layer.scale * begin) + 1;
+    return std::min(std::max(SaturatingCast<uint32_t>(extent), 2u), layer.input);
   };
   return {.first = read(tiles.first, 0),
           .next = read(tiles.next, tiles.second),
-          .second = SaturatingCast<uint32_t>(p.scale * tiles.second),
-          .step = SaturatingCast<uint32_t>(p.scale * tiles.step)};
+          .second = SaturatingCast<uint32_t>(layer.scale * tiles.second),
+          .step = SaturatingCast<uint32_t>(layer.scale * tiles.step)};
 }
 
 AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t TileSize::*axis,
                    uint32_t history) {
   const AxisTiles tiles = GetAxis(output, axis);
-  const AxisParameters p = GetParameters(context, axis);
+  const AxisParameters layer = GetParameters(context, axis);
   switch (context.kind) {
     case Kind::ElementWise:
     case Kind::ElementWiseOfTwo:
     case Kind::FullyConnected:
-      return ReadSame(tiles, p.leading);
+      return ReadSame(tiles, layer.leading);
     case Kind::Conv:
     case Kind::Depthwise:
     case Kind::DilatedConv:
@@ -117,11 +126,12 @@ AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t Ti
     case Kind::GlobalPool:
     case Kind::WholePool:
     case Kind::Pool:
-      return ReadWindows(tiles, p, IsDilated(context.kind), history);
+      return ReadWindows(tiles, layer, IsDilated(context.kind), history);
     case Kind::TransposedConv:
-      return ReadSpread(tiles, p);
+      return ReadSpread(tiles, layer);
     case Kind::Resize:
-      return context.readsExactly ? ReadScaledExactly(tiles, p) : ReadScaled(tiles, p.scale);
+      return context.readsExactly ? ReadScaledExactly(tiles, layer)
+                                  : ReadScaled(tiles, layer.scale);
     case Kind::Transpose:
     case Kind::Unset:
       break;
@@ -129,55 +139,65 @@ AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t Ti
   return {};
 }
 
-// Each tile must begin at a multiple of the dilation. Where there is one row of tiles, any columns
-// will do.
+// Returns whether the second tile begins at a multiple of the dilation, and no tile of `input` is
+// smaller than the dilation times the kernel. With a single row of tiles, columns can be cut
+// anywhere.
 bool IsValidDilation(const TileCtx& context, const TileSeries& input) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisTiles tiles = GetAxis(input, axis);
     if (tiles.next == 0) return true;
-    const AxisParameters p = GetParameters(context, axis);
-    const uint32_t window = p.dilation * p.kernel;
-    if (tiles.first < window || tiles.next < window || (tiles.first - window) % p.dilation != 0) {
+    const AxisParameters layer = GetParameters(context, axis);
+    const uint32_t window = layer.dilation * layer.kernel;
+    if (tiles.first < window || tiles.next < window ||
+        (tiles.first - window) % layer.dilation != 0) {
       return false;
     }
   }
   return true;
 }
 
-// Channels are moved in units of 16 bytes.
+// Returns whether the channels of each tile fill whole units of 16 bytes, in which the transposer
+// moves them. Those of the last tile needn't.
 bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
-  const auto isWhole = [&](uint32_t channels) { return context.elementSize * channels % 16 == 0; };
+  constexpr uint32_t kUnitBytes = 16;
+  const auto fillsUnits = [&](uint32_t channels) {
+    return context.elementSize * channels % kUnitBytes == 0;
+  };
   if (input.next.c == 0) return true;
-  return isWhole(input.first.c) &&
-         (context.output.c == output.first.c + output.next.c || isWhole(input.next.c));
+  return fillsUnits(input.first.c) &&
+         (context.output.c == output.first.c + output.next.c || fillsUnits(input.next.c));
 }
 
-// What the tiles read must make them again.
+// Returns whether a transposed convolution makes exactly the tiles of `output` from those of
+// `input`. It doesn't if a tile begins or ends between two multiples of the stride. Its channels
+// can't be cut at all.
 bool IsValidSpread(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisTiles in = GetAxis(input, axis), out = GetAxis(output, axis);
-    const AxisParameters p = GetParameters(context, axis);
+    const AxisParameters layer = GetParameters(context, axis);
     const auto make = [&](uint32_t extent) {
-      return extent < p.kernel ? 0 : p.stride * (extent - p.kernel + 1);
+      return extent < layer.kernel ? 0 : layer.stride * (extent - layer.kernel + 1);
     };
     if (out.first != make(in.first)) return false;
-    if (out.next != 0 && (out.second != p.stride * (in.second + p.leading) ||
-                          out.step != p.stride * in.step || out.next != make(in.next))) {
+    if (out.next != 0 && (out.second != layer.stride * (in.second + layer.leading) ||
+                          out.step != layer.stride * in.step || out.next != make(in.next))) {
       return false;
     }
   }
   return output.next.c == 0;
 }
 
-// All tiles must begin at the same fraction of a row or column.
+// Returns whether the tiles of a resize lie whole input rows and columns apart, from the second one
+// on. Unless the first tile of `input` has all rows or columns, it must also yield exactly the
+// first one of `output`.
 bool IsValidScale(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
-    const AxisParameters p = GetParameters(context, axis);
+    const AxisParameters layer = GetParameters(context, axis);
     const uint32_t extent = input.first.*axis;
-    if (extent != p.input && std::ceil((extent - 1.0) / p.scale) != output.first.*axis) {
+    if (extent != layer.input && std::ceil((extent - 1.0) / layer.scale) != output.first.*axis) {
       return false;
     }
-    if (p.scale * (output.step.*axis) != input.step.*axis) return false;
+    if (layer.scale * (output.step.*axis) != input.step.*axis) return false;
   }
   return true;
 }
@@ -194,7 +214,7 @@ TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output
                                 uint32_t firstChannels, uint32_t nextChannels,
                                 const RBHistoryType& history) {
   TileSeries input;
-  if (context.kind == Kind::Transpose) {
+  if (context.kind == Kind::Transpose) {  // exchanges columns and channels
     SetAxis(input, &TileSize::h, ReadSame(GetAxis(output, &TileSize::h), context.padding.top));
     SetAxis(input, &TileSize::w, ReadSame(GetAxis(output, &TileSize::c), context.padding.left));
     SetAxis(input, &TileSize::c, GetAxis(output, &TileSize::w));
@@ -220,10 +240,14 @@ TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const Til
   TileCfg cfg = {.input = input, .output = output, .mode = mode};
   for (const auto axis : {&TileSize::h, &TileSize::w, &TileSize::c}) {
     const AxisTiles tiles = GetAxis(output, axis);
-    const uint32_t rest = whole.*axis - tiles.second;
-    cfg.counts.*axis = tiles.next == 0      ? 1
-                       : rest <= tiles.next ? 2
-                                            : DivOrZero(rest - tiles.next - 1, tiles.step) + 3;
+    const uint32_t behindFirst = whole.*axis - tiles.second;
+    if (tiles.next == 0) {
+      cfg.counts.*axis = 1;
+    } else if (behindFirst <= tiles.next) {
+      cfg.counts.*axis = 2;
+    } else {
+      cfg.counts.*axis = DivOrZero(behindFirst - tiles.next - 1, tiles.step) + 3;
+    }
   }
   return cfg;
 }
@@ -231,10 +255,10 @@ TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const Til
 bool CoversPadding(const TileCfg& cfg, const TileCtx& context) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisTiles tiles = GetAxis(cfg.input, axis);
-    const AxisParameters p = GetParameters(context, axis);
+    const AxisParameters layer = GetParameters(context, axis);
     const uint32_t count = cfg.counts.*axis;
-    if (tiles.first <= p.leading || (count == 1 && tiles.first <= p.trailing) ||
-        (count == 2 && tiles.next <= p.trailing)) {
+    if (tiles.first <= layer.leading || (count == 1 && tiles.first <= layer.trailing) ||
+        (count == 2 && tiles.next <= layer.trailing)) {
       return false;
     }
   }
@@ -252,11 +276,14 @@ std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& fir
       first.h > context.output.h || first.w > context.output.w || !CoversPadding(cfg, context)) {
     return std::nullopt;
   }
+  // Convolutions compute groups of 16 channels, even if the layer has fewer left.
   if (IsConvolution(context.kind)) cfg.output.next.c = AlignTo(cfg.output.next.c, 16);
   return cfg;
 }
 
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer) {
+  // The consumer reads its padding besides what this layer makes: before the first tile, and behind
+  // the last one.
   const NNPadding& padding = context.outputPadding;
   TileSeries output = consumer.input;
   const auto trim = [&](uint32_t TileSize::*axis, uint32_t leading, uint32_t trailing) {

@@ -3,12 +3,14 @@
 #include <cstdint>
 #include <string_view>
 
-// The units in which tensors lie in the share buffer. Engines differ in those that they read and
-// write.
+// In the share buffer, a tensor lies in blocks of so many rows, columns and channels each. Engines
+// differ in the blocks that they can read and write.
 
 namespace quiren::zuna::V3_0 {
 
-// G: general. DW, FC, Pool, Tnps: made by depthwise and fully connected layers, pools, transposers.
+// The names tell what a block is made for: G is for general, DW for depthwise convolutions, FC for
+// fully connected layers, Pool for pools, Tnps for the transposer. 8 and 16 are the bits of an
+// element. The compiler doesn't use the DW blocks: depthwise convolutions write GBlk0.
 enum Block : uint8_t {
   kNoBlock,
   kGBlk0,
@@ -52,13 +54,13 @@ enum Block : uint8_t {
 
 struct BlockInfo {
   std::string_view name;
-  uint16_t h, w, c;
+  uint16_t h, w, c;  // elements along each axis
 };
 const BlockInfo& GetBlockInfo(uint8_t block);
 
 inline bool IsPoolBlock(uint8_t block) { return block >= kPool8Blk0 && block <= kPool16Blk3; }
 
-// Several of them, a bit for each.
+// A set of blocks, with a bit for each.
 using BlockSet = uint64_t;
 template <typename... Blocks>
 constexpr BlockSet BlockMask(Blocks... blocks) {

@@ -13,17 +13,17 @@ namespace {
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 
-// Others are always computed pixel by pixel.
-bool HasPattern(const TileCtx& step) {
+// Returns whether the engine can compute several pixels at once.
+bool CanCombinePixels(const TileCtx& step) {
   return step.kind == Kind::Conv || step.kind == Kind::TransposedConv;
 }
-bool IsPatternStride(uint32_t stride) { return stride == 1 || stride == 2 || stride == 4; }
+bool IsCombinableStride(uint32_t stride) { return stride == 1 || stride == 2 || stride == 4; }
 
 NNSize GetStride(const TileCtx& step) {
   return step.kind == Kind::TransposedConv ? NNSize{1, 1} : step.stride;
 }
 
-// 1, 2 or 4 outputs that share a lane.
+// The engine has 16 lanes. Returns how many outputs each of them computes at once.
 uint32_t GetOutputsPerLane(Mode mode) {
   switch (mode) {
     case Mode::Wgt1OC:
@@ -41,14 +41,14 @@ uint32_t GetOutputsPerLane(Mode mode) {
 
 bool MatchCBCtxPattern(const TileCtx& step) {
   const NNSize stride = GetStride(step);
-  return HasPattern(step) && step.output.c <= 4 && IsPatternStride(stride.width) &&
-         IsPatternStride(stride.height);
+  return CanCombinePixels(step) && step.output.c <= 4 && IsCombinableStride(stride.width) &&
+         IsCombinableStride(stride.height);
 }
 
 bool MatchCBCtxPattern2(const TileCtx& step) {
-  // Nothing lays the slices of a transposed convolution like this.
-  return HasPattern(step) && step.kind != Kind::TransposedConv && step.output.c <= 64 &&
-         step.output.c % 16 == 8 && IsPatternStride(GetStride(step).width);
+  // There is no layout for the filters of a transposed convolution in this mode.
+  return CanCombinePixels(step) && step.kind != Kind::TransposedConv && step.output.c <= 64 &&
+         step.output.c % 16 == 8 && IsCombinableStride(GetStride(step).width);
 }
 
 NNSize GetEffectiveStride(const TileCtx& step, Mode mode) {
@@ -77,7 +77,7 @@ Mode GetDefaultWeightMode(const TileCtx& step) {
   return step.kind == Kind::FullyConnected ? Mode::WgtFCBatch1248 : Mode::Wgt1OC;
 }
 
-bool CBFormulaV2::IsNarrow() const { return Is8Bit(step.inputType) && Is8Bit(step.filterType); }
+bool CBFormulaV2::Are8Bit() const { return Is8Bit(step.inputType) && Is8Bit(step.filterType); }
 bool CBFormulaV2::IsHybrid() const { return !Is8Bit(step.inputType) && Is8Bit(step.filterType); }
 
 uint64_t CBFormulaV2::CountTaps() const {
@@ -86,14 +86,16 @@ uint64_t CBFormulaV2::CountTaps() const {
          std::max(step.kernel.width, stride.width);
 }
 
-// Leading channels count as far as they share a pack with the first one.
+// Returns the channels of a part of the input that the filter must have weights for: leading
+// channels that share a pack with the first one count, too.
 uint32_t CBFormulaV2::CountChannels(uint32_t part, uint32_t pack) const {
   const TileCtx::Channels& channels = step.parts[part];
   return channels.count + (hasLeadingChannels ? channels.leading % pack : 0);
 }
 
-uint32_t CBFormulaV2::GetInputSets() const {
-  const uint32_t pack = (step.kind == Kind::FullyConnected ? 16 : 4) / (IsNarrow() ? 1 : 2);
+uint32_t CBFormulaV2::CountInputPacks() const {
+  const uint32_t packBytes = step.kind == Kind::FullyConnected ? 16 : 4;
+  const uint32_t pack = packBytes / (Are8Bit() ? 1 : 2);
   uint32_t most = 0;
   for (const TileCtx::Channels& part : step.parts) {
     const uint32_t leading = hasLeadingChannels ? part.leading : 0;
@@ -102,64 +104,79 @@ uint32_t CBFormulaV2::GetInputSets() const {
   return most;
 }
 
-uint64_t CBFormulaV2::GetFilterSets() const {
-  const uint32_t wide = IsNarrow() ? 1 : 2;
-  if (mode == Mode::WgtDynamicConv) return DivideCeil(CountChannels(0, 16 / wide), 16 / wide);
-  const uint32_t pack = 4 / wide;
-  const uint64_t sets =
-      DivideCeil(CountChannels(0, pack), pack) + DivideCeil(CountChannels(1, pack), pack);
-  return sets * step.filterDepth;
+uint64_t CBFormulaV2::CountFilterPacks() const {
+  const uint32_t packBytes = mode == Mode::WgtDynamicConv ? 16 : 4;
+  const uint32_t pack = packBytes / (Are8Bit() ? 1 : 2);
+  const uint64_t firstPacks = DivideCeil(CountChannels(0, pack), pack);
+  if (mode == Mode::WgtDynamicConv) return firstPacks;
+  return (firstPacks + DivideCeil(CountChannels(1, pack), pack)) * step.filterDepth;
 }
 
-uint64_t CBFormulaV2::GetRowOCSet() const {
+uint64_t CBFormulaV2::GetRowsPerSet() const {
+  // A row has 16 bytes for each lane: four packs, which are shared by the outputs of the lane.
   const uint64_t rows =
       step.kind == Kind::FullyConnected
-          ? GetFilterSets()
-          : DivideCeil(GetFilterSets() * CountTaps(), 4 / GetOutputsPerLane(mode));
+          ? CountFilterPacks()
+          : DivideCeil(CountFilterPacks() * CountTaps(), 4 / GetOutputsPerLane(mode));
   return IsHybrid() ? DivideCeil(rows, 2) : rows;
 }
 
 uint64_t CBFormulaV2::GetEntryOCSet() const {
-  const uint64_t entries = DivideCeil(CountTaps(), 4);
-  if (IsNarrow()) return entries;
-  return 2 * (IsHybrid() ? DivideCeil(entries, 2) : entries);
+  const uint64_t quarters = DivideCeil(CountTaps(), 4);
+  if (Are8Bit()) return quarters;
+  return 2 * (IsHybrid() ? DivideCeil(quarters, 2) : quarters);
 }
 
-uint64_t CBFormulaV2::GetHeaderRows() const {
+uint64_t CBFormulaV2::GetHeaderRowsPerSet() const {
   if (!step.hasCompressedFilter) return 0;
-  const uint32_t pack = IsNarrow() ? 4 : 2;
+  constexpr uint32_t kHeaderBitsPerRow = 128;  // of each lane
+  const uint32_t pack = Are8Bit() ? 4 : 2;
   const uint64_t inputs = AlignTo(CountChannels(0, pack), pack);
-  const bool isWide = step.inputType == qir::DataType::Int16Symmetric &&
-                      step.filterType == qir::DataType::Int16Symmetric;
-  return DivideCeil(GetOutputsPerLane(mode) * inputs * CountTaps() * (isWide ? 2 : 1), 128);
+  const uint64_t weights = GetOutputsPerLane(mode) * inputs * CountTaps();
+  // There is a bit for each weight, or for each byte of 16-bit integer weights.
+  const bool hasBitPerByte = step.inputType == qir::DataType::Int16Symmetric &&
+                             step.filterType == qir::DataType::Int16Symmetric;
+  return DivideCeil(weights * (hasBitPerByte ? 2 : 1), kHeaderBitsPerRow);
 }
 
 uint64_t CBFormulaV2::GetRowCbAct(uint32_t tileH, uint32_t tileW) const {
-  const uint64_t sets = GetInputSets();
+  const uint64_t packs = CountInputPacks();
   if (step.kind == Kind::FullyConnected) {
-    return DivideCeil(sets * std::min<uint64_t>(llvm::PowerOf2Ceil(step.batch), 8), 16);
+    constexpr uint32_t kPacksPerRow = 16;
+    constexpr uint64_t kMaxBatch = 8;  // that the engine computes at once
+    return DivideCeil(packs * std::min(llvm::PowerOf2Ceil(step.batch), kMaxBatch), kPacksPerRow);
   }
+
+  // The tile is divided into blocks, in each of which 8 x 8 windows begin. A row holds one pack of
+  // 8 x 8 pixels, so that a block takes stride.width * stride.height rows for each pack.
+  constexpr uint32_t kBlockSide = 8;
   const NNSize stride = GetEffectiveStride(step, mode);
   const uint64_t blocks =
-      DivideCeil(tileW, 8 * stride.width) * DivideCeil(tileH, 8 * stride.height);
-  // The next layer of a body is loaded beside those that the filter needs.
+      DivideCeil(tileW, kBlockSide * stride.width) * DivideCeil(tileH, kBlockSide * stride.height);
+
+  // A 3-D convolution loads the next image of its input beside those that its filter needs.
   const uint32_t planes = IsConv3D(step.kind)     ? step.filterDepth + 1
                           : step.IsConcatenated() ? 2
                                                   : 1;
-  return blocks * stride.width * stride.height * sets * planes;
+  return blocks * stride.width * stride.height * packs * planes;
 }
 
 uint64_t CBFormulaV2::GetRowCbWgt(uint32_t outputs) const {
-  const uint64_t taps = uint64_t{step.kernel.width} * step.kernel.height;
-  const uint64_t sets = DivideCeil(outputs, 16);
   if (step.kind == Kind::FullyConnected) {
-    return mode == Mode::WgtFCBatch1248 ? GetRowOCSet() + GetHeaderRows() + 15 : 32;
+    // Weights go through a ring, which is somewhat larger than one set of outputs.
+    constexpr uint32_t kSpareRows = 15, kRowsOfOtherModes = 32;
+    return mode == Mode::WgtFCBatch1248 ? GetRowsPerSet() + GetHeaderRowsPerSet() + kSpareRows
+                                        : kRowsOfOtherModes;
   }
+
+  const uint64_t taps = uint64_t{step.kernel.width} * step.kernel.height;
+  const uint64_t groups = DivideCeil(outputs, 16);
   if (IsDepthwise(step.kind)) {
-    return DivideCeil(sets * (mode == Mode::WgtDynamicDW ? taps : GetEntryOCSet()), 4);
+    const uint64_t quartersPerGroup = mode == Mode::WgtDynamicDW ? taps : GetEntryOCSet();
+    return DivideCeil(groups * quartersPerGroup, 4);
   }
-  if (mode == Mode::WgtDynamicConv) return GetFilterSets() * sets * taps;
-  return (GetRowOCSet() + GetHeaderRows()) * DivideCeil(outputs, GetOutputsPerSet(mode));
+  if (mode == Mode::WgtDynamicConv) return CountFilterPacks() * groups * taps;
+  return (GetRowsPerSet() + GetHeaderRowsPerSet()) * DivideCeil(outputs, GetOutputsPerSet(mode));
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -12,7 +12,7 @@ namespace {
 using mlir::zuna::V3_0::ConvWeightMode;
 
 constexpr BlockSet kGeneral = BlockRange(kGBlk0, kGBlk5);
-constexpr BlockSet kSmall = BlockMask(kGBlk9);
+constexpr BlockSet kSmall = BlockMask(kGBlk9);  // for at most 4 channels
 constexpr BlockSet kLoaded = kGeneral | kSmall;
 constexpr BlockSet kFC = BlockRange(kFCBlk0, kFCBlk3);
 constexpr BlockSet kPool8 = BlockRange(kPool8Blk0, kPool8Blk2);
@@ -20,6 +20,7 @@ constexpr BlockSet kPool16 = BlockRange(kPool16Blk0, kPool16Blk2);
 constexpr BlockSet kPools = BlockRange(kPool8Blk0, kPool16Blk3);
 constexpr BlockSet kTransposed = BlockMask(kTnpsBlk0, kTnpsBlk1);
 
+// What an engine writes (Out), what it reads (In), and what it can write as it has read it (Keeps).
 constexpr BlockSet kAdecOut = BlockMask(kGBlk0, kGBlk1, kGBlk2, kGBlk4, kGBlk5);
 constexpr BlockSet kPoolIn = kGeneral | BlockMask(kGBlk11) | kTransposed;
 constexpr BlockSet kConvIn = kPoolIn | kPools | BlockMask(kPoolBlk4, kTnpsBlk2);
@@ -32,35 +33,36 @@ constexpr BlockSet kTnpsIn = kAdecOut | kSmall | kPool8 | BlockMask(kGBlk11, kPo
 constexpr BlockSet kReszIn = BlockMask(kGBlk0, kGBlk9, kGBlk11, kPoolBlk4, kTnpsBlk0);
 constexpr BlockSet kHsflIn = kPoolIn | kPool8 | kPool16 | BlockMask(kPoolBlk4);
 constexpr BlockSet kSteIn = kEweIn | BlockMask(kTnpsBlk2);
-// Global pools.
 constexpr BlockSet kGlobalPool8In = kTransposed | BlockMask(kGBlk0, kGBlk1, kGBlk2, kGBlk11);
 constexpr BlockSet kGlobalPool16In = BlockMask(kGBlk0, kGBlk11, kTnpsBlk0);
-// What the transposer makes of its input, and the resize.
-constexpr struct {
+// The transposer and the resize write the block `written` if they read one of `read`.
+struct BlockChange {
   Block written;
   BlockSet read;
-} kTransposes[] =
-    {
-        {kTnpsBlk0, kPool8 | BlockMask(kGBlk0, kGBlk2, kGBlk5, kGBlk11, kPoolBlk4)},
-        {kTnpsBlk1, BlockMask(kGBlk1, kGBlk4)},
-        {kTnpsBlk2, kSmall},
-},
-  kResizes[] = {
-      {kGBlk0, BlockMask(kGBlk0, kGBlk11, kPoolBlk4, kTnpsBlk0)},
-      {kGBlk9, kSmall},
 };
-// A store that reads a kept tensor column by column.
-constexpr BlockSet kKeptXCY = BlockMask(kGBlk0, kPool8Blk2, kPool16Blk2, kPoolBlk4, kTnpsBlk0);
+constexpr BlockChange kTransposes[] = {
+    {kTnpsBlk0, kPool8 | BlockMask(kGBlk0, kGBlk2, kGBlk5, kGBlk11, kPoolBlk4)},
+    {kTnpsBlk1, BlockMask(kGBlk1, kGBlk4)},
+    {kTnpsBlk2, kSmall},
+};
+constexpr BlockChange kResizes[] = {
+    {kGBlk0, BlockMask(kGBlk0, kGBlk11, kPoolBlk4, kTnpsBlk0)},
+    {kGBlk9, kSmall},
+};
+// What a store can read in the order XCY while other engines read it, too.
+constexpr BlockSet kStoredXCY = BlockMask(kGBlk0, kPool8Blk2, kPool16Blk2, kPoolBlk4, kTnpsBlk0);
 
-struct PoolForm {
+struct PoolBlocks {
   BlockSet read, written;
 };
-PoolForm GetPoolForm(const SBCtx& sb, const PoolData& pool) {
+PoolBlocks GetPoolBlocks(const SBCtx& sb, const PoolData& pool) {
   if (!pool.isGlobal) return {kPoolIn, sb.is16Bit ? kPool16 : kPool8};
   if (sb.is16Bit) return {kGlobalPool16In, BlockMask(kPool16Blk3, kPoolBlk4)};
   return {kGlobalPool8In, BlockMask(kPool8Blk3, kPoolBlk4)};
 }
 
+// Returns the blocks that a convolution writes, which depend on how many outputs it computes at
+// once.
 BlockSet GetConvolutionBlocks(const EngLinkCtx& link) {
   const auto& data = std::get<ConvData>(link.sb.producerData);
   if (data.isFullyConnected) return kFC;
@@ -77,16 +79,17 @@ BlockSet GetConvolutionBlocks(const EngLinkCtx& link) {
   }
 }
 
-// What was read under one name, and is written under another.
+// Returns the block that an engine writes if it has read one of `from`.
 BlockSet Translate(BlockSet incoming, BlockSet from, Block to) {
   return incoming & from ? BlockMask(to) : 0;
 }
 
+// Returns the blocks that the link's producer can write if it reads one of `incoming`.
 BlockSet GetWritableBlocks(const EngLinkCtx& link, BlockSet incoming) {
   const SBCtx& sb = link.sb;
   BlockSet blocks = 0;
   switch (sb.producer) {
-    case 0:
+    case 0:  // no engine
       return 0;
     case kAdec:
       return kAdecOut;
@@ -97,8 +100,8 @@ BlockSet GetWritableBlocks(const EngLinkCtx& link, BlockSet incoming) {
              Translate(incoming, BlockMask(kPoolBlk4, kTnpsBlk0, kGBlk11), kGBlk0) |
              Translate(incoming, BlockMask(kTnpsBlk1), kGBlk1);
     case kPool: {
-      const PoolForm form = GetPoolForm(sb, std::get<PoolData>(sb.producerData));
-      return incoming & form.read ? form.written : 0;
+      const PoolBlocks pool = GetPoolBlocks(sb, std::get<PoolData>(sb.producerData));
+      return incoming & pool.read ? pool.written : 0;
     }
     case kTnps:
       for (const auto& [written, read] : kTransposes) blocks |= Translate(incoming, read, written);
@@ -113,7 +116,8 @@ BlockSet GetWritableBlocks(const EngLinkCtx& link, BlockSet incoming) {
   }
 }
 
-// Names under which readers know the blocks of pools and transposers.
+// Some blocks of pools and transposers have the form of a general block, and engines read them as
+// such. Replaces them by that one.
 BlockSet NormalizeInputBlocks(BlockSet blocks) {
   constexpr BlockSet kLikeGBlk0 = BlockMask(kPoolBlk4, kTnpsBlk0),
                      kLikeGBlk1 = BlockMask(kTnpsBlk1);
@@ -126,17 +130,18 @@ const PoolData* FindPool(const SBCtx& sb) {
   return data ? data : sb.FindConsumerData<PoolData>();
 }
 
+// Returns whether the image is computed in one tile, as far as is known.
 bool HasOneTile(const TileCfg& cfg) {
   return !cfg.IsComplete() || (cfg.counts.h == 1 && cfg.counts.w == 1);
 }
 
-// The tile that passes, the largest one on each axis.
+// Returns the largest extent along each axis of the tiles that go through the link.
 TileSize GetTileExtent(const EngLinkCtx& link) {
   const TileSeries& tiles = link.sb.producer == kSbl ? link.cfg->input : link.cfg->output;
   const TileSize &first = tiles.first, &next = tiles.next;
-  const uint32_t line = link.sb.is16Bit ? 8 : 16;
+  const uint32_t channelsPerLine = link.sb.is16Bit ? 8 : 16;  // a line has 16 bytes
   return {std::max(first.w, next.w), std::max(first.h, next.h),
-          first.c > next.c ? first.c : next.c + first.c % line};
+          first.c > next.c ? first.c : next.c + first.c % channelsPerLine};
 }
 
 uint64_t CountBlocks(const TileSize& tile, uint8_t block) {
@@ -144,6 +149,7 @@ uint64_t CountBlocks(const TileSize& tile, uint8_t block) {
   return DivideCeil(tile.h, info.h) * DivideCeil(tile.w, info.w) * DivideCeil(tile.c, info.c);
 }
 
+// Returns the most suitable walker of `allowed`, or std::nullopt if there is none.
 std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, WalkerSet allowed) {
   if (allowed & kWalksFully) return BlkWalkerMode::CXY;
   const bool prefersXYC = sb.consumers & (kConv | kHsfl) || sb.producer == kPool;
@@ -154,21 +160,24 @@ std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, WalkerSet allowed
   return std::nullopt;
 }
 
-// What nobody in the share buffer reads goes to memory, where few channels lie closer together.
+// For data that only goes to memory. `blockCModeRequirement` tells whether 4 or 16 channels lie
+// side by side there, which depends on the block. Blocks for few channels are only left if the tile
+// consists of fewer of them than of others.
 BlockSet GetBlocksForMemory(const EngLinkCtx& link, const TileSize& tile) {
   BlockSet blocks = link.blocks;
   if (link.blockCModeRequirement == 16) blocks &= ~BlockMask(kGBlk9, kTnpsBlk2);
   if (link.blockCModeRequirement == 4 && blocks & kSmall) blocks = BlockMask(kGBlk9, kTnpsBlk2);
   constexpr BlockSet kNarrow = BlockMask(kGBlk9, kGBlk11);
   if (!(blocks & kNarrow)) return blocks;
-  uint8_t best = 0;
-  for (BlockSet left = blocks; left; left &= left - 1) {
-    const uint8_t block = std::countr_zero(left);
+  uint8_t best = kNoBlock;
+  for (BlockSet remaining = blocks; remaining; remaining &= remaining - 1) {
+    const uint8_t block = std::countr_zero(remaining);
     if (!best || CountBlocks(tile, block) < CountBlocks(tile, best)) best = block;
   }
   return BlockMask(best) & kNarrow ? BlockMask(best) : blocks & ~kNarrow;
 }
 
+// The result of a fully connected layer needs the block that has as many channels as its tile.
 BlockSet RestrictFcBlock(const SBCtx& sb, BlockSet blocks, const TileSize& tile) {
   const auto* data = std::get_if<ConvData>(&sb.producerData);
   if (!data || !data->isFullyConnected) return blocks;
@@ -178,31 +187,34 @@ BlockSet RestrictFcBlock(const SBCtx& sb, BlockSet blocks, const TileSize& tile)
   return 0;
 }
 
-// The block that takes the least room, and of several the one of which the tile has the fewest.
+// Chooses the block of `blocks` for which the tile needs the fewest regions of 8 KB. If there are
+// several, it is the one of which the tile has the fewest. Returns false if the tile needs more
+// than 56 KB with each of them.
 bool ChooseBlock(SBCtx& sb, BlockSet blocks, const TileSize& tile) {
-  constexpr uint64_t kUnit = 8192;
-  uint64_t leastSize = kShareBufferSize, fewest = 0;
-  uint8_t best = 0;
-  const BlockSet ofOtherWidth =
+  constexpr uint64_t kRegionBytes = 8192;  // of the smallest regions of the share buffer
+  uint64_t leastSize = kShareBufferSize, leastCount = 0;
+  uint8_t best = kNoBlock;
+  const BlockSet forOtherType =
       sb.is16Bit ? BlockRange(kPool8Blk0, kPool8Blk3) : BlockRange(kPool16Blk0, kPool16Blk3);
-  for (BlockSet left = blocks & ~ofOtherWidth; left; left &= left - 1) {
-    const uint8_t block = std::countr_zero(left);
+  for (BlockSet remaining = blocks & ~forOtherType; remaining; remaining &= remaining - 1) {
+    const uint8_t block = std::countr_zero(remaining);
     const uint64_t size = GetShareBufferSize(sb, {tile, block, sb.walkerMode});
     if (size > leastSize) continue;
-    const uint64_t rounded = AlignTo(size, kUnit), count = CountBlocks(tile, block);
-    if (rounded < leastSize || (best && rounded == leastSize && count < fewest)) {
+    const uint64_t rounded = AlignTo(size, kRegionBytes), count = CountBlocks(tile, block);
+    if (rounded < leastSize || (best && rounded == leastSize && count < leastCount)) {
       leastSize = rounded;
-      fewest = count;
+      leastCount = count;
       best = block;
     }
   }
   sb.tile = tile;
   sb.block = best;
   sb.cachedSize = leastSize / 4096;
-  return best != 0;
+  return best != kNoBlock;
 }
 
-// The convolution behind it computes several pixels at once.
+// Tells the convolution that reads `sb` whether it computes several pixels of its result at once,
+// as it does for blocks with few channels.
 void SetEffectiveStride(SBCtx& sb, uint8_t resultBlock) {
   for (EngineData& data : sb.consumerData) {
     if (auto* convolution = std::get_if<ConvData>(&data)) {
@@ -212,6 +224,7 @@ void SetEffectiveStride(SBCtx& sb, uint8_t resultBlock) {
   }
 }
 
+// Returns the walkers in which the producer of `sb` can read if it writes in the chosen one.
 WalkerSet GetSourceWalkers(const SBCtx& sb) {
   const bool isCXY = sb.walkerMode == BlkWalkerMode::CXY;
   if (sb.producer == kConv) return kWalksAll;
@@ -230,6 +243,7 @@ void SetBlockCModeRequirement(EngLinkCtx& link, uint32_t value) {
 BlockSet BlockCandidates(const EngLinkCtx& link, BlockSet incoming) {
   const SBCtx& sb = link.sb;
   BlockSet blocks = GetWritableBlocks(link, incoming);
+
   const struct {
     Engine engine;
     BlockSet read;
@@ -241,7 +255,8 @@ BlockSet BlockCandidates(const EngLinkCtx& link, BlockSet incoming) {
   if (const auto* ewe = sb.FindConsumerData<EweData>(); ewe && ewe->broadcastsChannels) {
     blocks &= ~kSmall;
   }
-  if (sb.consumers & kPool) blocks &= GetPoolForm(sb, *FindPool(sb)).read;
+  if (sb.consumers & kPool) blocks &= GetPoolBlocks(sb, *FindPool(sb)).read;
+
   const uint32_t channels = sb.producer == kSbl ? link.step->input.c : link.step->output.c;
   return channels > 4 || link.blockCModeRequirement == 16 ? blocks & ~kSmall : blocks;
 }
@@ -250,9 +265,10 @@ WalkerSet AllowedWalkerModes(const EngLinkCtx& link, WalkerSet incoming) {
   const SBCtx& sb = link.sb;
   const bool hasPool = sb.producer == kPool || sb.consumers & kPool;
   const bool isGlobal = hasPool && FindPool(sb)->isGlobal && !HasOneTile(*link.cfg);
+  // What the producer can write.
   WalkerSet walkers = incoming;
   switch (sb.producer) {
-    case 0:
+    case 0:  // no engine
       return 0;
     case kAdec:
     case kSbl:
@@ -265,13 +281,15 @@ WalkerSet AllowedWalkerModes(const EngLinkCtx& link, WalkerSet incoming) {
     case kPool:
       walkers &= ~(kWalksCXY | kWalksFully | (isGlobal ? kWalksXCY : 0));
       break;
-    case kTnps:
+    case kTnps:  // exchanges columns and channels
       walkers = (incoming & kWalksXCY ? kWalksCXY : 0) | (incoming & kWalksCXY ? kWalksXCY : 0);
       break;
     case kResz:
       walkers &= ~(kWalksXYC | kWalksFully);
       break;
   }
+
+  // What the consumers can read.
   if (sb.consumers & (kAenc | kConv | kPool | kTnps | kResz | kHsfl)) walkers &= ~kWalksFully;
   if (sb.consumers & (kAenc | kTnps | kResz | kSte)) walkers &= ~kWalksXYC;
   if (sb.consumers & kPool) walkers &= ~(kWalksCXY | (isGlobal ? kWalksXCY : 0));
@@ -281,7 +299,7 @@ WalkerSet AllowedWalkerModes(const EngLinkCtx& link, WalkerSet incoming) {
 
 BlockSet GetSourceBlocks(const EngLinkCtx& link) {
   const uint8_t block = link.sb.block;
-  const auto look = [&](const auto& table) -> BlockSet {
+  const auto findSources = [&](const auto& table) -> BlockSet {
     for (const auto& [written, read] : table) {
       if (written == block) return read;
     }
@@ -295,11 +313,11 @@ BlockSet GetSourceBlocks(const EngLinkCtx& link) {
       if (block == kGBlk1) return BlockMask(kGBlk1, kTnpsBlk1);
       return BlockMask(block) & kEweKeeps;
     case kPool:
-      return GetPoolForm(link.sb, std::get<PoolData>(link.sb.producerData)).read;
+      return GetPoolBlocks(link.sb, std::get<PoolData>(link.sb.producerData)).read;
     case kTnps:
-      return look(kTransposes);
+      return findSources(kTransposes);
     case kResz:
-      return look(kResizes);
+      return findSources(kResizes);
     default:
       return BlockMask(block);
   }
@@ -309,6 +327,7 @@ bool SetUpLinks(EngLinks& links) {
   for (EngLinkCtx& link : links) {
     SBCtx& sb = link.sb;
     if (link.mayBeDirect) {
+      // The element-wise engine must be the only reader, and can't take several pixels at once.
       const auto* ewe = sb.FindConsumerData<EweData>();
       const ConvWeightMode* mode = link.weightMode;
       sb.isDirectLink = mode && *mode != ConvWeightMode::WgtOC4 &&
@@ -316,6 +335,8 @@ bool SetUpLinks(EngLinks& links) {
                         ewe->firstInput == &sb;
     }
     if (!IsValidSBCtx(sb, /*isComplete=*/false)) return false;
+
+    // What the producer can read depends on the links before.
     BlockSet blocks = kAllBlocks;
     WalkerSet walkers = kWalksAll | (link.inputs.empty() ? 0 : kWalksFully);
     for (const EngLinkCtx* input : link.inputs) {
@@ -355,6 +376,7 @@ bool SelectLayouts(EngLinks& links) {
     link.walkersForReaders = link.walkers;
     link.isRead = false;
   }
+
   for (auto link = links.rbegin(); link != links.rend(); ++link) {
     SBCtx& sb = link->sb;
     const auto mode = SelectWalkerMode(sb, link->walkersForReaders);
@@ -363,8 +385,10 @@ bool SelectLayouts(EngLinks& links) {
     const TileSize tile = GetTileExtent(*link);
     if (tile.w == 0 || tile.h == 0 || tile.c == 0) return false;
     BlockSet blocks = link->isRead ? link->blocksForReaders : GetBlocksForMemory(*link, tile);
-    if (link->isRead && sb.consumers & kSte && *mode == BlkWalkerMode::XCY) blocks &= kKeptXCY;
+    if (link->isRead && sb.consumers & kSte && *mode == BlkWalkerMode::XCY) blocks &= kStoredXCY;
     if (!ChooseBlock(sb, RestrictFcBlock(sb, blocks, tile), tile)) return false;
+
+    // The links that this one's producer reads must suit the choice.
     for (EngLinkCtx* input : link->inputs) {
       input->isRead = true;
       input->blocksForReaders &= GetSourceBlocks(*link);

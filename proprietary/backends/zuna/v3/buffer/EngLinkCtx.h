@@ -10,60 +10,72 @@
 #include "proprietary/backends/zuna/v3/buffer/Blocks.h"
 #include "proprietary/backends/zuna/v3/dialect/Modes.h"
 
-// A link between engines: what one writes to the share buffer and others read. Both sides must like
-// the blocks in which the data lies there, and the order in which these are walked.
+// A link hands the tiles that one engine writes to the engines that read them, through the share
+// buffer. All of these engines must support the block in which the data lies there (see Blocks.h),
+// and the order in which the blocks of a tile are walked, its walker.
 
 namespace quiren::zuna::V3_0 {
 
-// Orders of walking, a bit for each BlkWalkerMode. Fully connected layers have one of their own,
-// which is CXY to everybody else.
+// A set of walkers, with a bit for each BlkWalkerMode. Fully connected layers have a walker of
+// their own, kWalksFully. Only the element-wise engine and the store can read their results, and
+// for these it is the same as CXY.
 using WalkerSet = uint8_t;
 enum : WalkerSet { kWalksCXY = 1, kWalksXYC = 2, kWalksXCY = 4, kWalksFully = 8, kWalksAll = 7 };
 
-// The shuffler keeps a tensor for a step that reads it later, with an offset.
+// A tensor that the shuffler keeps on the chip for a later step. That step reads the part of it
+// that begins at row `top` and column `left`.
 struct KeptTensor {
-  const TileCfg* reader = nullptr;
+  const TileCfg* reader = nullptr;  // the tiles of the later step
   uint32_t top = 0, left = 0;
 };
 
 struct EngLinkCtx {
-  uint32_t blockCModeRequirement = 0;  // 4 or 16: channels that memory holds side by side
-  bool mayBeDirect = false;  // the element-wise engine may take the data from the convolution
+  // How many channels must lie side by side if the data goes to memory: 4, 16, or 0 for either.
+  uint32_t blockCModeRequirement = 0;
+  // Whether the element-wise engine may take the data from the convolution without the share
+  // buffer.
+  bool mayBeDirect = false;
 
-  const TileCtx* step = nullptr;  // of the engine that writes
+  // The step of the engine that writes, and its tiles.
+  const TileCtx* step = nullptr;
   const TileCfg* cfg = nullptr;
-  const mlir::zuna::V3_0::ConvWeightMode* weightMode = nullptr;  // if it is a convolution
-  const TileCfg* readerCfg = nullptr;        // of the convolution that reads, if one does
-  llvm::SmallVector<EngLinkCtx*, 2> inputs;  // what the engine that writes reads. They come first
+  const mlir::zuna::V3_0::ConvWeightMode* weightMode = nullptr;  // only if it is a convolution
+  const TileCfg* readerCfg = nullptr;        // the tiles of the convolution that reads, if any
+  llvm::SmallVector<EngLinkCtx*, 2> inputs;  // earlier links, which the engine that writes reads
 
   std::optional<KeptTensor> kept;
 
   SBCtx sb;
 
-  // What is possible. The second ones look at the chosen layouts of those that read.
+  // What all engines of the link support. The sets for readers are narrowed further, to what suits
+  // the layouts that SelectLayouts has chosen for later links.
   BlockSet blocks = 0, blocksForReaders = 0;
   WalkerSet walkers = 0, walkersForReaders = 0;
-  bool isRead = false;
+  bool isRead = false;  // by a later link
 };
 
-// In the order in which data flows. Links point to each other.
+// All links of a group of steps, in the order in which data flows. Links point to each other.
 using EngLinks = std::list<EngLinkCtx>;
 
-// 4 becomes 16 next to a resize that leaves out more than every other row.
+// Sets `link.blockCModeRequirement`. A link that a resize reads or writes gets 16 instead of 4 if
+// the resize shrinks the height to less than 2/5.
 void SetBlockCModeRequirement(EngLinkCtx& link, uint32_t value);
 
-// What the engines on both ends can do, given what the writer's own input allows; 0 if nothing.
+// Return what all engines of the link support, or 0 if there is nothing. `incoming` is what is
+// possible for the data that the writing engine reads.
 BlockSet BlockCandidates(const EngLinkCtx& link, BlockSet incoming);
 WalkerSet AllowedWalkerModes(const EngLinkCtx& link, WalkerSet incoming);
-// The blocks of the writer's input that lead to the chosen one.
+// Returns the blocks that the writing engine can read in order to write the block chosen for
+// `link`.
 BlockSet GetSourceBlocks(const EngLinkCtx& link);
 
-// Finds what is possible for each link. False when there is nothing for one of them, or when it
-// contradicts itself.
+// Finds out what is possible for each link, from the first to the last. Returns false if nothing is
+// possible for one of them, or if its description contradicts itself.
 bool SetUpLinks(EngLinks& links);
-// Whether each tile of a kept tensor holds what the same tile of its reader wants.
+// Returns whether each tile of a kept tensor contains what the same tile of the later step reads.
 bool HoldsKeptTensor(const EngLinkCtx& link);
-// Chooses layouts, from the last link back, that take little room. False when one can't have any.
+// Chooses a block and a walker for each link, from the last to the first, so that the data takes
+// little room. Returns false if there is no choice for one of them.
 bool SelectLayouts(EngLinks& links);
 
 }  // namespace quiren::zuna::V3_0

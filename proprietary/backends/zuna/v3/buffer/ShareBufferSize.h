@@ -2,8 +2,9 @@
 
 #include "proprietary/backends/zuna/v3/SBCtx.h"
 
-// How much of the share buffer a link between engines takes: as much as the engine that needs the
-// most for its way of walking through the blocks of a tile.
+// Computes how much of the share buffer a link between engines needs, in bytes. Each engine of the
+// link needs room for a part of the tile that depends on its way of walking through the blocks. The
+// link needs as much as the engine that needs the most.
 
 namespace quiren::zuna::V3_0 {
 
@@ -17,14 +18,16 @@ struct BlockLayout {
   BlkWalkerMode walkerMode = BlkWalkerMode::CXY;
 };
 
-// For a link that is known to be valid, with another layout than its own.
+// For a valid link, with another layout than its own.
 uint64_t GetShareBufferSize(const SBCtx& context, const BlockLayout& layout);
-// For its own layout, or what is cached. Says what is wrong with an invalid one.
+// For the link's own layout. Returns kNoSize if the link is invalid, and logs its description. Uses
+// `context.cachedSize` if it is known.
 uint64_t GetShareBufferSize(const SBCtx& context);
-// The same if another engine had made the data.
+// For a valid link with its own layout, but as if `producer` had written the data.
 uint64_t GetShareBufferSize(const SBCtx& context, Engine producer, const EngineData& producerData);
 
-// A resize wants 4, 8, 16 or 32 KB, and never more.
+// Returns the smallest size that a resize can read from and that isn't below `size`: 4, 8, 16 or 32
+// KB. Returns kNoSize if `size` is larger.
 uint64_t RoundForResize(uint64_t size);
 
 }  // namespace quiren::zuna::V3_0

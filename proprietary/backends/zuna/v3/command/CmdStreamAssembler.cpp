@@ -5,11 +5,15 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
+// Batches begin at multiples of 16 bytes. The stream is divided into pieces of 1 MB, and no batch
+// may reach from one piece into the next.
 constexpr size_t kWordsPerUnit = 16 / sizeof(uint32_t);
-constexpr size_t kWordsPerPiece = (1 << 20) / sizeof(uint32_t);  // no batch reaches across two
+constexpr size_t kWordsPerPiece = (1 << 20) / sizeof(uint32_t);
 
 size_t RoundUp(size_t size, size_t unit) { return (size + unit - 1) / unit * unit; }
 
+// Appends `bindings` to `list`. Their words begin at `firstWord` of the words that `list` belongs
+// to.
 void Append(std::vector<dla::Binding>& list, const std::vector<dla::Binding>& bindings,
             size_t firstWord) {
   for (dla::Binding binding : bindings) {
@@ -30,12 +34,13 @@ void EngineCmdGroup::Emit() const { assembler_.AddPacket(engine_, builders_); }
 void CmdStreamAssembler::AddPacket(zuna3::Engine engine,
                                    std::span<const std::unique_ptr<OpBuilderBase>> builders) {
   const size_t header = batch_.size();
-  batch_.push_back(0);
+  batch_.push_back(0);  // the header is known once all commands are there
   for (const auto& builder : builders) {
     Append(batchBindings_, builder->Bindings(), batch_.size());
     batch_.insert(batch_.end(), builder->Words().begin(), builder->Words().end());
     isSound_ &= builder->IsSound();
   }
+
   const size_t numWords = batch_.size() - header - 1;
   if (numWords > zuna3::PacketHeader::kMaxWords ||
       numPackets_ >= zuna3::PacketHeader::kMaxPackets) {
@@ -49,7 +54,8 @@ void CmdStreamAssembler::AddPacket(zuna3::Engine engine,
 
 void CmdStreamAssembler::EndBatch() {
   batch_.resize(RoundUp(batch_.size(), kWordsPerUnit));
-  // The last unit of a piece stays free, of the second piece the last two, and so on.
+  // If the batch doesn't fit into the rest of the piece, it begins with the next one. The last unit
+  // of the first piece stays free, the last two of the second piece, and so on.
   const size_t room =
       std::min(RoundUp(words_.size(), kWordsPerPiece - kWordsPerUnit) - words_.size(),
                kWordsPerPiece - words_.size() % kWordsPerPiece);

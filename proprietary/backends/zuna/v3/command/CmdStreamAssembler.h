@@ -10,7 +10,8 @@ namespace quiren::zuna::V3_0 {
 
 class CmdStreamAssembler;
 
-// Commands for one engine, which become a packet of the stream.
+// Commands for one engine, which become a packet of the stream. quiren/proprietary/zuna3/Commands.h
+// describes the parts of a stream.
 class EngineCmdGroup {
  public:
   template <typename Command>
@@ -21,7 +22,7 @@ class EngineCmdGroup {
     return added;
   }
 
-  // Puts them into the assembler's batch, behind what is there.
+  // Appends the commands as a packet to the assembler's open batch.
   void Emit() const;
 
  private:
@@ -35,22 +36,24 @@ class EngineCmdGroup {
   std::vector<std::unique_ptr<OpBuilderBase>> builders_;
 };
 
-// The program of one core. What doesn't fit into it is logged; then the stream isn't sound.
+// Builds the program of one core, a stream of commands. A batch is open until EndBatch is called.
+// Errors are logged, and afterwards IsSound returns false.
 class CmdStreamAssembler {
  public:
-  // Must not outlive the assembler.
+  // The group must not outlive the assembler.
   EngineCmdGroup NewGroup(zuna3::Engine engine) { return {engine, *this}; }
-  // Closes the batch that the groups have gone to.
+  // Appends the open batch to the stream, and opens the next one.
   void EndBatch();
 
-  // Batches that have ended: the position of the one that is open.
+  // Returns the number of batches that have ended, which is also the index of the open one.
   uint32_t NumBatches() const { return numBatches_; }
-  // Its commands get lost unless it ends.
+  // Returns whether there are commands that aren't in the stream before EndBatch is called.
   bool HasOpenBatch() const { return !batch_.empty(); }
   bool IsSound() const { return isSound_; }
 
   const std::vector<uint32_t>& Words() const { return words_; }
-  // Their offsets count from the start of the stream.
+  // Addresses that must be filled in once buffers have their places. `mOffset` counts bytes from
+  // the start of the stream.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
 
  private:
@@ -62,9 +65,10 @@ class CmdStreamAssembler {
   uint32_t numBatches_ = 0;
   bool isSound_ = true;
 
+  // The open batch.
   std::vector<uint32_t> batch_;
-  std::vector<dla::Binding> batchBindings_;  // from the start of the batch
-  uint32_t numPackets_ = 0;                  // in the batch
+  std::vector<dla::Binding> batchBindings_;  // offsets count from the start of the batch
+  uint32_t numPackets_ = 0;
 };
 
 }  // namespace quiren::zuna::V3_0

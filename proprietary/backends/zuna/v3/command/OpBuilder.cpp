@@ -17,7 +17,7 @@ void OpBuilderBase::BindField(const zuna3::FieldInfo& field, uint64_t objectId, 
     isSound_ = false;
   }
   dla::Binding& binding = bindings_.emplace_back();
-  binding.mOffset = field.word * 4u + field.bit / 8u;
+  binding.mOffset = field.word * sizeof(uint32_t) + field.bit / 8u;
   binding.mOffsetInObject = addend;
   binding.mObjId = objectId;
   binding.mAttrs.mValue = static_cast<uint64_t>(field.address);

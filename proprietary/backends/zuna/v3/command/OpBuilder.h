@@ -10,16 +10,17 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A command whose fields are being set. All that nobody sets are 0, but for the opcode.
+// A command whose fields are being set. Fields that nobody sets are 0, except for the opcode.
 class OpBuilderBase {
  public:
   virtual ~OpBuilderBase() = default;
 
   const zuna3::CommandInfo& Info() const { return info_; }
   std::span<const uint32_t> Words() const { return {words_.data(), info_.words}; }
-  // Their offsets count from the start of the command.
+  // Addresses that must be filled in once buffers have their places. `mOffset` counts bytes from
+  // the start of the command.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
-  // Whether all values and addresses fitted into their fields.
+  // Returns false if a value was too large for its field, or an address too far from its object.
   bool IsSound() const { return isSound_; }
 
  protected:
@@ -46,14 +47,15 @@ class OpBuilder final : public OpBuilderBase {
 
   OpBuilder() : OpBuilderBase(CommandOf(Field{})) {}
 
-  // A value that is too large for its field is cut, and logged; no stream comes of it.
+  // Logs an error if the value is too large for the field. Then the command isn't sound.
   template <typename Value>
   OpBuilder& Set(Field field, Value value) {
     static_assert(std::is_integral_v<Value> || std::is_enum_v<Value>);
     SetField(zuna3::InfoOf(field), static_cast<int64_t>(value));
     return *this;
   }
-  // The field gets the object's address, and so many bytes more, when buffers have their places.
+  // Once buffers have their places, the field gets the address that lies `addend` bytes behind the
+  // start of the object.
   OpBuilder& SetAddress(Field field, uint64_t objectId, int64_t addend = 0) {
     BindField(zuna3::InfoOf(field), objectId, addend);
     return *this;

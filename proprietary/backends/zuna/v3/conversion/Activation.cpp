@@ -2,21 +2,25 @@
 #include "proprietary/backends/zuna/weights/ChannelTables.h"
 #include "qir/Float16.h"
 
-// Functions of one number: bounds, slopes, or a table with a value for each code.
+// Activations. The element-wise engine computes them with bounds or slopes. For integers it looks
+// most functions up in a table.
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
+enum PReluOperand : uint32_t { kTensor, kSlopes };
+
 struct Activation {
   ActiMode mode;
-  std::optional<ActLutMode> table = std::nullopt;        // for integers; the engine computes halves
-  std::optional<ConstantOperand> slopes = std::nullopt;  // one for each channel
+  std::optional<ActLutMode> table = std::nullopt;        // the function's table, for integers only
+  std::optional<ConstantOperand> slopes = std::nullopt;  // of a PReLU, one for each channel
 };
 
-// A slope for each channel: on integers a multiplier and a shift, else a half.
+// Creates the operations that load the slopes of a PReLU. For integers, the engine takes a
+// multiplier and a shift for each channel; for floats, a slope in half precision.
 CfldPreluOp LoadSlopes(LoweringContext& context, CfldCfgOp configuration,
                        const ConstantOperand& slopes, ShapeType result) {
-  const auto input = mlir::TypeAttr::get(context.operands[0].getType());
+  const auto input = mlir::TypeAttr::get(context.operands[kTensor].getType());
   const auto slopeType = mlir::TypeAttr::get(context.GetType(slopes.shape));
   const auto output = mlir::TypeAttr::get(result);
   const auto getType = [&](qir::DataType type) {
@@ -34,28 +38,34 @@ CfldPreluOp LoadSlopes(LoweringContext& context, CfldCfgOp configuration,
   return context.Create<CfldPreluOp>(configuration, factors, shifts);
 }
 
-LogicalResult Activate(LoweringContext& context, const Activation& activation,
-                       const EngineParams& params) {
+// Replaces the layer by a flow that computes this activation.
+LogicalResult LowerToActivation(LoweringContext& context, const Activation& activation,
+                                const EngineParams& params) {
   const ShapeType type = context.GetResultType();
   const qir::Shape& result = type.getShape();
-  const Value input = context.operands[0];
+  const Value input = context.operands[kTensor];
   const auto inputType = context.GetDataType(GetValueShape(input));
   const auto resultType = context.GetDataType(result);
 
   context.StartLayerBlock();
+
+  // Load the table of slopes, or the lookup table.
   Value table, slopes;
   if (activation.slopes || (activation.table && IsInteger(result.type))) {
     auto configuration =
-        context.Create<CfldCfgOp>(context.GetUI32Attr(result[3]), inputType, resultType);
+        context.Create<CfldCfgOp>(context.GetUI32Attr(result[kChannels]), inputType, resultType);
     if (activation.slopes) {
       slopes = LoadSlopes(context, configuration, *activation.slopes, type);
     } else {
+      constexpr uint32_t kEntries = 256;
       auto values = context.Create<ActLutConstOp>(
-          context.GetType({qir::DataType::Int32, {256}}), *activation.table,
+          context.GetType({qir::DataType::Int32, {kEntries}}), *activation.table,
           mlir::TypeAttr::get(input.getType()), mlir::TypeAttr::get(type));
       table = context.Create<CfldActLutOp>(configuration, values);
     }
   }
+
+  // Load the input, compute, and store the result.
   auto first = context.Create<SbToEweAct1Op>(context.Load(input));
   auto engine = context.Create<EweActiOp>(
       context.GetNode(NodeKind::EweInternalResult), first, table, slopes, activation.mode,
@@ -64,15 +74,17 @@ LogicalResult Activate(LoweringContext& context, const Activation& activation,
   return context.Replace(context.Store(type, context.Create<EweToSbOp>(engine))->getResults());
 }
 
-Lowering Function(ActiMode mode, ActLutMode table) {
+// Returns the lowering of a function without parameters.
+Lowering LowerFunction(ActiMode mode, ActLutMode table) {
   return [=](LoweringContext& context) {
-    return Activate(context, {mode, table}, EngineParams(context));
+    return LowerToActivation(context, {mode, table}, EngineParams(context));
   };
 }
 
-LogicalResult Clamp(LoweringContext& context, ActiMode mode, float max, float min) {
+// Replaces the layer by a flow that clamps its input to `min` and `max`.
+LogicalResult LowerToClamp(LoweringContext& context, ActiMode mode, float max, float min) {
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
-  const qir::Shape& input = GetValueShape(context.operands[0]);
+  const qir::Shape& input = GetValueShape(context.operands[kTensor]);
   EngineParams params(context);
   params.Add(notes::realMax, max).Add(notes::realMin, min);
   if (IsInteger(result.type)) {
@@ -80,46 +92,51 @@ LogicalResult Clamp(LoweringContext& context, ActiMode mode, float max, float mi
         .Add(notes::input1Scale, input.GetScale())
         .Add(notes::EnableActRqu);
   }
-  return Activate(context, {mode}, params);
+  return LowerToActivation(context, {mode}, params);
 }
 
-Lowering ClampTo(ActiMode mode, float max, float min) {
-  return [=](LoweringContext& context) { return Clamp(context, mode, max, min); };
+// Returns the lowering of a clamp with constant bounds.
+Lowering LowerClamp(ActiMode mode, float max, float min) {
+  return [=](LoweringContext& context) { return LowerToClamp(context, mode, max, min); };
 }
 
-// Integers have an upper bound even so: what the largest code stands for.
+// A ReLU has no upper bound, but for integers the engine needs one. It gets the number that the
+// largest integer of the type stands for.
 LogicalResult LowerRelu(LoweringContext& context) {
-  const qir::Shape& input = GetValueShape(context.operands[0]);
+  const qir::Shape& input = GetValueShape(context.operands[kTensor]);
   float max = 0;
   if (IsInteger(GetValueShape(context.source->getResult(0)).type)) {
     const uint32_t bits = GetDataTypeBits(input.type) - IsSignedInteger(input.type);
     const auto largest = static_cast<float>((uint64_t{1} << bits) - 1);
     max = (largest - input.GetZeroPoint()) * input.GetScale();
   }
-  return Clamp(context, ActiMode::Relu, max, 0);
+  return LowerToClamp(context, ActiMode::Relu, max, /*min=*/0);
 }
 
 LogicalResult LowerClip(mlir::qir::ClipLayerOp layer, LoweringContext& context) {
-  return Clamp(context, ActiMode::Relu6, layer.getCeiling(), layer.getFloor());
+  return LowerToClamp(context, ActiMode::Relu6, layer.getCeiling(), layer.getFloor());
 }
 
 LogicalResult LowerElu(mlir::qir::EluLayerOp layer, LoweringContext& context) {
-  return Activate(context, {ActiMode::Elu, ActLutMode::Elu},
-                  EngineParams(context).Add(notes::alpha, layer.getAlpha()));
+  return LowerToActivation(context, {ActiMode::Elu, ActLutMode::Elu},
+                           EngineParams(context).Add(notes::alpha, layer.getAlpha()));
 }
 
-// A single slope is a factor of the engine, several are a table.
 LogicalResult LowerPRelu(LoweringContext& context) {
-  const auto slopes = context.GetConstant(1);
+  const auto slopes = context.GetConstant(kSlopes);
   if (!slopes) return mlir::failure();
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
-  const qir::Shape& input = GetValueShape(context.operands[0]);
+  const qir::Shape& input = GetValueShape(context.operands[kTensor]);
   EngineParams params(context);
   if (IsInteger(result.type)) params.AddRequant(result, input);
+
+  // Slopes for all channels are loaded as a table.
   if (!HasSingleElement(slopes->shape)) {
     if (slopes->shape.GetNumElements() != input.Back()) return mlir::failure();
-    return Activate(context, {ActiMode::Prelu, std::nullopt, slopes}, params);
+    return LowerToActivation(context, {ActiMode::Prelu, /*table=*/std::nullopt, slopes}, params);
   }
+
+  // A single slope stands in the engine's command.
   const std::vector<float> slope = GetSlopes(slopes->shape, slopes->data.getBytes());
   if (slope.empty()) return mlir::failure();
   if (IsInteger(result.type)) {
@@ -127,7 +144,7 @@ LogicalResult LowerPRelu(LoweringContext& context) {
   } else {
     params.Add(notes::negMulConst, Float16::FromFloat(slope[0]));
   }
-  return Activate(context, {ActiMode::Prelu}, params);
+  return LowerToActivation(context, {ActiMode::Prelu}, params);
 }
 
 }  // namespace
@@ -135,17 +152,17 @@ LogicalResult LowerPRelu(LoweringContext& context) {
 void AddActivationLowerings(LoweringTable& table) {
   using namespace mlir::qir;
   table.Add<ReLULayerOp>(LowerRelu);
-  table.Add<ReLU1LayerOp>(ClampTo(ActiMode::Relu1, 1, -1));
-  table.Add<ReLU6LayerOp>(ClampTo(ActiMode::Relu6, 6, 0));
+  table.Add<ReLU1LayerOp>(LowerClamp(ActiMode::Relu1, /*max=*/1, /*min=*/-1));
+  table.Add<ReLU6LayerOp>(LowerClamp(ActiMode::Relu6, /*max=*/6, /*min=*/0));
   table.Add<ClipLayerOp>(LowerClip);
   table.Add<PReluLayerOp>(LowerPRelu);
-  table.Add<SigmoidLayerOp>(Function(ActiMode::Sigmoid, ActLutMode::Sigmoid));
-  table.Add<TanhLayerOp>(Function(ActiMode::Tanh, ActLutMode::Tanh));
+  table.Add<SigmoidLayerOp>(LowerFunction(ActiMode::Sigmoid, ActLutMode::Sigmoid));
+  table.Add<TanhLayerOp>(LowerFunction(ActiMode::Tanh, ActLutMode::Tanh));
   table.Add<EluLayerOp>(LowerElu);
-  table.Add<ExpLayerOp>(Function(ActiMode::Exp, ActLutMode::Exp));
-  table.Add<RecipLayerOp>(Function(ActiMode::Rcp, ActLutMode::Recip));
-  table.Add<SqrtLayerOp>(Function(ActiMode::Sqrt, ActLutMode::Sqrt));
-  table.Add<HardSwishLayerOp>(Function(ActiMode::HardSwish, ActLutMode::HardSwish));
+  table.Add<ExpLayerOp>(LowerFunction(ActiMode::Exp, ActLutMode::Exp));
+  table.Add<RecipLayerOp>(LowerFunction(ActiMode::Rcp, ActLutMode::Recip));
+  table.Add<SqrtLayerOp>(LowerFunction(ActiMode::Sqrt, ActLutMode::Sqrt));
+  table.Add<HardSwishLayerOp>(LowerFunction(ActiMode::HardSwish, ActLutMode::HardSwish));
 }
 
 }  // namespace quiren::zuna::V3_0

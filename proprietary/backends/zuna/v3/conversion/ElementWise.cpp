@@ -1,15 +1,20 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Arithmetic on one tensor, on two, or on one and a value for each channel.
+// Arithmetic on one tensor, on two tensors, or on a tensor and one value for each of its channels.
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using qir::Dimensions;
 
-// How the scales of operands and result are combined.
-enum class Scaling { kSum, kProduct, kSquare, kFirst };
+// Which factors bring the stored integers of the operands to the scale of the result.
+enum class Scaling {
+  kSum,      // one for each operand
+  kProduct,  // one, with the scales of both operands
+  kSquare,   // one, with the square of the first operand's scale
+  kFirst     // one, with the first operand's scale
+};
 
 struct Arithmetic {
   ElwMode mode;
@@ -35,13 +40,14 @@ EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) 
   return params.Add(notes::input2Offset, second.GetZeroPoint());
 }
 
-// A tensor that meets the first one, and what the engine has to repeat of it.
+// Creates the operations that load the second tensor. If the engine has to repeat its only channel,
+// adds this to `params`. If it has to repeat its only image, the loader gets a note.
 SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParams& params) {
   const qir::Shape &a = GetValueShape(first.getInput()), &b = GetValueShape(context.operands[1]);
   auto second = context.Create<SbldAct2Op>(first.getCfg(), context.operands[1]);
   if (IsChannelBroadcast(a, b)) {
     second.setEnableCBroadcastAttr(context.rewriter.getUnitAttr());
-    SuggestBufferCMode(first, 16);
+    SuggestBufferCMode(first, kDefaultCMode);
     RequireBufferCMode(second, 1);
     params.Add(notes::enableCBroadcast);
   }
@@ -49,40 +55,49 @@ SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParam
   return context.Create<SbToEweAct2Op>(second);
 }
 
-// Whether the engine can bring the operands together: only channels and pictures are repeated.
-bool CanMeet(const Dimensions& first, const Dimensions& second) {
+// Returns whether the engine can broadcast the second tensor to the first one. It can only repeat a
+// single channel or a single image.
+bool CanBroadcast(const Dimensions& first, const Dimensions& second) {
   const Dimensions a = NormalizeTo4D(first), b = NormalizeTo4D(second);
-  return a[1] == b[1] && a[2] == b[2] && (a[0] == b[0] || b[0] == 1) && (a[3] == b[3] || b[3] == 1);
+  return a[kRows] == b[kRows] && a[kColumns] == b[kColumns] &&
+         (a[kBatch] == b[kBatch] || b[kBatch] == 1) &&
+         (a[kChannels] == b[kChannels] || b[kChannels] == 1);
 }
-// Likewise with a value for each channel, or for all of them.
+// Returns whether the second operand has one value for each channel of the first, or one for all.
 bool HasChannelValues(const Dimensions& first, const Dimensions& second) {
   const uint32_t values = second.GetNumElements();
   return values == 1 || (values == first.Back() && values == second.Back());
 }
 
-LogicalResult Compute(LoweringContext& context, const Arithmetic& arithmetic, bool isChannelWise) {
+// Replaces the layer by a flow that computes it. `isChannelWise` tells whether the second operand
+// has one value for each channel, or one for all: such an operand is loaded as a table.
+LogicalResult LowerToArithmetic(LoweringContext& context, const Arithmetic& arithmetic,
+                                bool isChannelWise) {
   const ShapeType type = context.GetResultType();
   const qir::Shape& result = type.getShape();
   const Value input = context.operands[0];
   if (context.operands.size() > 1) {
     const qir::Shape &first = GetValueShape(input), &second = GetValueShape(context.operands[1]);
-    if (!(isChannelWise ? HasChannelValues(first, second) : CanMeet(first, second))) {
+    if (!(isChannelWise ? HasChannelValues(first, second) : CanBroadcast(first, second))) {
       return mlir::failure();
     }
   }
+
   const auto inputType = context.GetDataType(GetValueShape(input));
   EngineParams params(context);
-  // Also a requantisation from integers to halves has something to scale.
+  // A requantisation also has a factor if its result has half precision.
   if (IsInteger(result.type) || mlir::isa<mlir::qir::RequantizeLayerOp>(context.source)) {
     params = MakeRequantParams(context, arithmetic.scaling);
   }
 
   context.StartLayerBlock();
+
+  // Load the operands: values for each channel as a table, tensors into the share buffer.
   Value second;
   mlir::Type secondType;
   if (isChannelWise) {
-    auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(result[3]), inputType,
-                                                   context.GetDataType(result));
+    auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(result[kChannels]),
+                                                   inputType, context.GetDataType(result));
     second = context.Create<CfldBnOp>(configuration, context.operands[1]);
   }
   auto load = context.Load(input);
@@ -91,6 +106,8 @@ LogicalResult Compute(LoweringContext& context, const Arithmetic& arithmetic, bo
     second = LoadSecond(context, load, params);
     secondType = context.GetDataType(GetValueShape(context.operands[1]));
   }
+
+  // Compute, and store the result.
   auto engine =
       context.Create<EweElwOp>(ElwModeAttr::get(context.GetContext(), arithmetic.mode),
                                context.GetDataType(result), first, inputType, second, secondType);
@@ -98,12 +115,16 @@ LogicalResult Compute(LoweringContext& context, const Arithmetic& arithmetic, bo
   return context.Replace(context.Store(type, context.Create<EweToSbOp>(engine))->getResults());
 }
 
+// Both functions return the lowering for a kind of layer.
 Lowering ElementWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
-  return [=](LoweringContext& context) { return Compute(context, {mode, scaling}, false); };
+  return [=](LoweringContext& context) {
+    return LowerToArithmetic(context, {mode, scaling}, /*isChannelWise=*/false);
+  };
 }
-
 Lowering ChannelWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
-  return [=](LoweringContext& context) { return Compute(context, {mode, scaling}, true); };
+  return [=](LoweringContext& context) {
+    return LowerToArithmetic(context, {mode, scaling}, /*isChannelWise=*/true);
+  };
 }
 
 }  // namespace

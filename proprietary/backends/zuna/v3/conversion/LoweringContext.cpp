@@ -2,8 +2,8 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Terminators inside of a block: until all layers are converted, they only mark where flows begin
-// and end. See SplitIntoFlows.
+// Both functions create a terminator in the middle of a block. Until SplitIntoFlows splits the
+// block there, it only marks where a flow begins or ends.
 void LoweringContext::StartLayerBlock() { Create<BranchOp>(rewriter.getInsertionBlock()); }
 
 void LoweringContext::EndLayerBlock() {

@@ -5,11 +5,11 @@
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "qir/mlir/Ops.h"
 
-// What the lowerings of all layers share.
+// Helpers for lowerings. A lowering is a function that converts one kind of layer.
 
 namespace quiren::zuna::V3_0 {
 
-// The dialects' own names: operations, modes and node kinds of the accelerator.
+// Operations, modes and node kinds of the `zuna` dialect.
 using namespace mlir::zuna::V3_0;
 using mlir::ArrayRef;
 using mlir::LogicalResult;
@@ -18,9 +18,13 @@ using mlir::ValueRange;
 using mlir::qir::GetValueShape;
 using mlir::qir::ShapeType;
 
-// An operand that is known now, with as many bytes as its shape asks for.
+// The axes of a tensor in its NHWC view, as in shape[kChannels], and those of a filter.
+enum ImageAxis : size_t { kBatch, kRows, kColumns, kChannels };
+enum FilterAxis : size_t { kOutputs, kFilterRows, kFilterColumns, kInputs };
+
+// A constant operand of a layer.
 struct ConstantOperand {
-  // Nothing for elements of another size.
+  // Returns the elements, or an empty array if they don't have the size of a `T`.
   template <typename T>
   ArrayRef<T> GetValues() const {
     if (sizeof(T) != GetDataTypeSize(shape.type)) return {};
@@ -31,7 +35,8 @@ struct ConstantOperand {
   mlir::qir::BytesAttr data;
 };
 
-// One layer on its way into flows. New operations stand in front of it, and have its location.
+// The layer that is being converted, and functions that create operations for it. New operations
+// are inserted before the layer, and get its location.
 class LoweringContext {
  public:
   LoweringContext(mlir::Operation* layer, ArrayRef<Value> layerOperands,
@@ -47,20 +52,23 @@ class LoweringContext {
     return rewriter.create<Op>(source->getLoc(), std::forward<Arguments>(arguments)...);
   }
 
-  // What stands between these two is a flow: it runs on one core, as one batch of commands.
+  // Begin and end a flow: the operations in between run together on one core.
   void StartLayerBlock();
   void EndLayerBlock();
-  // A tensor on its way into the shared buffer, and one from there to memory, where the flow ends.
+  // Creates the operations that load a tensor from memory into the share buffer.
   SbldAct1Op Load(Value tensor);
+  // Creates the operation that stores a tensor of the share buffer in memory, and ends the flow.
   SteOp Store(ShapeType result, Value sharedBuffer);
 
+  // Replaces the layer's results by `results`, and returns success. Each lowering ends with this.
   LogicalResult Replace(ValueRange results) {
     rewriter.replaceOp(source, results);
     return mlir::success();
   }
 
+  // Returns std::nullopt if the layer has no such operand, or the network computes it.
   std::optional<ConstantOperand> GetConstant(uint32_t operand) const;
-  // The NHWC view of the layer's result.
+  // Returns the type of the layer's result in its NHWC view.
   ShapeType GetResultType() const;
   ShapeType GetType(const qir::Shape& shape) { return ShapeType::get(GetContext(), shape); }
   mlir::Type GetDataType(const qir::Shape& shape) {
@@ -71,22 +79,23 @@ class LoweringContext {
   mlir::IntegerAttr GetUnsignedAttr(uint32_t bits, uint32_t value);
   mlir::MLIRContext* GetContext() const { return source->getContext(); }
 
-  // The layer, whose own operands still are what they were before the conversion began: ask them
-  // for ranks, uses, and who made them. `operands` are what they became.
+  // The layer. Its own operands are still results of layers: use them to find out ranks, uses, and
+  // the layers that made them. `operands` are the tensors that replace them after the conversion.
   mlir::Operation* const source;
   const ArrayRef<Value> operands;
   mlir::ConversionPatternRewriter& rewriter;
   const ConversionOptions& options;
 };
 
-// Notes for encoders and passes.
+// Sets these attributes on an operation, in addition to those that it has.
 void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> attributes);
 
-// How many channels side by side the tensors of an operation must have in memory, or should.
+// Both functions leave a note on the operation: which channel mode the buffers of its tensors must
+// have, or should have. dialect/BufferPitch.h explains channel modes.
 void RequireBufferCMode(mlir::Operation* operation, uint32_t mode);
 void SuggestBufferCMode(mlir::Operation* operation, uint32_t mode);
 
-// Notes on an engine, in a list that grows.
+// Collects notes for an operation of an engine, which its encoder will read.
 class EngineParams {
  public:
   explicit EngineParams(const LoweringContext& context) : builder_(context.GetContext()) {}
@@ -98,7 +107,8 @@ class EngineParams {
   EngineParams& Add(const IntegerNote& note, int64_t value) {
     return Add(note, MakeNote(builder_.getContext(), note, value));
   }
-  // The factor that leads from the values of an input to those of a result, and their zero points.
+  // Adds what the engine needs to turn stored integers of `input` into those of `result`: the
+  // factor between them, which follows from their scales unless it is given, and both zero points.
   EngineParams& AddRequant(const qir::Shape& result, const qir::Shape& input, float factor);
   EngineParams& AddRequant(const qir::Shape& result, const qir::Shape& input) {
     return AddRequant(result, input, input.GetScale() / result.GetScale());

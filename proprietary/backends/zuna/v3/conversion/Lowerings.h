@@ -4,21 +4,23 @@
 
 #include "proprietary/backends/zuna/v3/conversion/LoweringContext.h"
 
-// The lowerings, a file a family, and what they need of each other.
+// The table of all lowerings, and functions that lowerings of several files use.
 
 namespace quiren::zuna::V3_0 {
 
+// Converts one layer. It may fail at any point: MLIR then removes the operations that it has
+// created.
 using Lowering = std::function<LogicalResult(LoweringContext&)>;
 
-// One for each kind of layer that has any. Each conversion takes copies: a lowering may keep what
-// it makes for several layers of a module.
+// The lowerings by the name of their layer. Each conversion of a module copies them, so a lowering
+// may have a state, in which it keeps what several layers of a module share.
 class LoweringTable {
  public:
   template <typename Layer>
   void Add(Lowering lowering) {
     lowerings_.try_emplace(Layer::getOperationName(), std::move(lowering));
   }
-  // For a lowering that asks the layer for its parameters.
+  // Adds a function that also takes the layer, with its parameters.
   template <typename Layer>
   void Add(LogicalResult (*lower)(Layer, LoweringContext&)) {
     Add<Layer>(Lowering([lower](LoweringContext& context) {
@@ -26,7 +28,7 @@ class LoweringTable {
     }));
   }
 
-  // Null when there is none.
+  // Returns null for a layer without a lowering.
   const Lowering* Find(llvm::StringRef layer) const {
     const auto found = lowerings_.find(layer);
     return found == lowerings_.end() ? nullptr : &found->second;
@@ -46,41 +48,48 @@ void AddConvolutionLowerings(LoweringTable& table);
 void AddTransposedConvolutionLowerings(LoweringTable& table);
 void AddSynchronizationLowerings(LoweringTable& table);
 
-// A part of a tensor, with the extents of `result`: it begins at `offset`.
+// Each of the next four functions creates operations that compute a tensor of the type `result`,
+// and returns it.
+
+// Returns the part of `tensor` that begins at `offset`. `multiplier` leaves out rows, images or
+// columns: see ScalePitch.
 Value LoadView(LoweringContext& context, ShapeType result, Value tensor, const NNTesseract& offset,
                const NNMultiplier& multiplier = {1, 1, 1});
-// Tensors side by side along an axis of their NHWC view.
+// Concatenates tensors along an axis of their NHWC view.
 Value Concatenate(LoweringContext& context, ShapeType result, ValueRange parts,
                   qir::Dimensions::Index axis);
-// For what takes a single picture: calls `lower(result, picture)` for each, and joins the results.
-// Null when it answers null.
-Value LowerPictures(LoweringContext& context, ShapeType result, Value tensor,
-                    llvm::function_ref<Value(ShapeType result, Value picture)> lower);
-// The same elements with other extents, both in their NHWC view. Null for more channels than the
-// store engine can count.
+// Calls `lower(result, image)` for each image of a batch and concatenates the results, for
+// operations that take only one image. Returns null if `lower` does.
+Value LowerImages(LoweringContext& context, ShapeType result, Value tensor,
+                  llvm::function_ref<Value(ShapeType result, Value image)> lower);
+// Gives `tensor` another shape. Returns null if the store engine can't do that because there are
+// too many channels or rows.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor);
 
-// How far the last windows reach beyond the picture, in place of what the layer says about its
-// right and its bottom.
+// Returns the padding of a convolution or pool as the engines need it. On the right and at the
+// bottom, a layer may have more padding than its last windows reach: the rest is cut off.
 NNPadding TrimPadding(const qir::Dimensions& from, const qir::Dimensions& to, NNSize window,
                       NNSize stride, const NNPadding& padding);
 
-// A convolution, after its layer has been looked at.
+// The operands of all layers with weights.
+enum ConvolutionOperand : uint32_t { kInput, kFilter, kBias };
+
+// The parameters of a layer with weights, for LowerConvolution.
 struct Convolution {
   ConvMode mode = ConvMode::Conv;
   ConvWeightMode weightMode = ConvWeightMode::Wgt1OC;
   ShapeType result;
   Value input;
   Value filter;
-  // Four extents; outputs are the first.
-  ShapeType filterType;
-  mlir::qir::BytesAttr weights;  // null when the network computes them
+  ShapeType filterType;          // has the four axes of FilterAxis
+  mlir::qir::BytesAttr weights;  // the constant filter; null if the network computes it
   ConstantOperand bias;
   NNSize stride = {1, 1}, dilationRate = {1, 1};
   NNPadding padding;
   Conv3DInfo conv3DInfo;
 };
-// Null for what the engine can't do: steps and dilation at once, or a dilated body.
+// Creates the flow that computes a convolution, and returns its result. Returns null if the engine
+// doesn't support it: a convolution with a stride and a dilation, or a dilated 3-D one.
 Value LowerConvolution(LoweringContext& context, Convolution convolution);
 
 }  // namespace quiren::zuna::V3_0

@@ -3,16 +3,20 @@
 #include "qir/Parameters.h"
 #include "qir/Shape.h"
 
-// A transposed convolution moves its window by a part of a pixel. Outputs that meet the window at
-// the same place, a phase, are a plain convolution with some of the taps. All phases together are
-// one convolution, with as many times more outputs, whose filter is made here.
+// Filters of transposed convolutions.
+//
+// A transposed convolution with stride 2, for example, computes 2 x 2 pixels for each pixel of the
+// input. Each of these four pixels, the phases, depends on other taps of the filter. So the pixels
+// of one phase are the result of a plain convolution that has only these taps. ZUNA 3.0 computes
+// all phases in one plain convolution with four times as many outputs, whose filter is made here.
 
 namespace quiren::zuna::V3_0 {
 
-// [O, H, W, I] becomes [phases * O, ceil(H / stride), ceil(W / stride), I].
+// Returns the shape of the new filter. With O outputs and I inputs, [O, H, W, I] becomes
+// [phases * O, ceil(H / stride.height), ceil(W / stride.width), I].
 qir::Shape GetPhaseFilterShape(const qir::Shape& filter, NNSize stride);
 
-// Writes the whole filter of that shape. Outputs of phase (row, column) begin at
+// Writes the new filter to `destination`. Its outputs for the phase (row, column) begin at output
 // (row * stride.width + column) * O.
 void WritePhaseFilters(const qir::Shape& filter, const uint8_t* weights, NNSize stride,
                        uint8_t* destination);

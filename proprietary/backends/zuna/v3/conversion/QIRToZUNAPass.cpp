@@ -8,14 +8,15 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Whether a tensor has a picture's extents, all of them known, and elements.
-bool IsPicture(mlir::Type type) {
+// Returns whether a tensor has an NHWC view without dynamic extents, and at least one element.
+bool IsSupportedTensor(mlir::Type type) {
   const qir::Shape& shape = mlir::cast<ShapeType>(type).getShape();
   const auto dims = TryNormalizeTo4D(shape);
   return dims && !dims->IsDynamic() && dims->GetNumElements64().value_or(0) != 0 &&
          GetDataTypeSize(shape.type) != 0;
 }
 
+// Lets MLIR call the lowering of one kind of layer.
 class LayerPattern : public mlir::ConversionPattern {
  public:
   LayerPattern(llvm::StringRef layer, mlir::MLIRContext* context, Lowering lowering,
@@ -26,8 +27,8 @@ class LayerPattern : public mlir::ConversionPattern {
 
   LogicalResult matchAndRewrite(mlir::Operation* layer, ArrayRef<Value> operands,
                                 mlir::ConversionPatternRewriter& rewriter) const override {
-    if (!llvm::all_of(layer->getOperandTypes(), IsPicture) ||
-        !llvm::all_of(layer->getResultTypes(), IsPicture)) {
+    if (!llvm::all_of(layer->getOperandTypes(), IsSupportedTensor) ||
+        !llvm::all_of(layer->getResultTypes(), IsSupportedTensor)) {
       return mlir::failure();
     }
     LoweringContext context(layer, operands, rewriter, *options_);
@@ -78,6 +79,7 @@ bool HasLowering(qir::LayerKind kind) {
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options) {
   const auto shared = std::make_shared<const ConversionOptions>(options);
+  // Only the kinds of layers that the module has need a pattern.
   llvm::SmallDenseSet<mlir::OperationName> seen;
   module.walk([&](mlir::Operation* layer) {
     const mlir::OperationName name = layer->getName();
@@ -88,19 +90,23 @@ void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp
   });
 }
 
-// From the end on, so that no operation moves twice.
+// Goes from the end of the block to its beginning. Each split moves all operations behind it to a
+// new block, so this way no operation moves twice.
 void SplitIntoFlows(mlir::func::FuncOp function) {
   if (function.isExternal()) return;
   mlir::Block& entry = function.front();
-  for (mlir::Operation* end = entry.back().getPrevNode(); end;) {
-    mlir::Operation* const marker = end;
-    end = end->getPrevNode();
+  for (mlir::Operation* previous = entry.back().getPrevNode(); previous;) {
+    mlir::Operation* const marker = previous;
+    previous = previous->getPrevNode();
     if (!marker->hasTrait<mlir::OpTrait::IsTerminator>()) continue;
-    // Behind a flow the next one begins by itself.
-    if (mlir::isa<BranchOp>(marker) && end && mlir::isa<FlowIndicatorOp>(end)) {
+
+    // If a flow begins right after another one, the end of the first one is enough.
+    if (mlir::isa<BranchOp>(marker) && previous && mlir::isa<FlowIndicatorOp>(previous)) {
       marker->erase();
       continue;
     }
+
+    // A `zuna.flow_indicator` has two successors: its own block, and then the next one.
     mlir::Block* next = entry.splitBlock(marker->getNextNode());
     if (auto flow = mlir::dyn_cast<FlowIndicatorOp>(next->getTerminator())) {
       flow->setSuccessor(next, 0);

@@ -9,34 +9,41 @@
 
 #include "qir/Layer.h"
 
-// Layers, as operations of the `qir` dialect, become flows of engines, as operations of `zuna`.
+// Converts the layers of a network, which are operations of the `qir` dialect, to operations of the
+// `zuna` dialect. Most layers become a flow: a block of operations that runs on one core, from
+// loaders over engines to a store.
 
 namespace quiren::zuna::V3_0 {
 
 struct ConversionOptions {
-  // Sums of 16-bit products get a bit to spare.
+  // Reserves one more bit for sums of 16-bit products that need fewer than 32 bits. This changes
+  // nothing, since all sums have at least 32 bits.
   bool preferLargeAcc = false;
 
-  // Convolutions read both parts of a concatenation themselves, if `fitsConvolutionBuffer` says so:
-  // the input, with the channels of both parts, and the filter. Without it they never do.
+  // Lets a convolution read both parts of a concatenated input itself, so that nothing has to
+  // concatenate them in memory.
   bool enableConcatFusion = false;
+  // ... only if no other layer reads the concatenated tensor.
   bool concatFusionNeedsSingleUse = true;
+  // ... only if this function returns true. `input` has the channels of both parts. If the function
+  // is empty, convolutions never read two parts.
   std::function<bool(const qir::Shape& input, const qir::Shape& filter, NNSize stride)>
       fitsConvolutionBuffer = nullptr;
 };
 
-// Whether layers of this kind become flows at all.
+// Returns whether there is a conversion for layers of this kind. It may still refuse a layer.
 bool HasLowering(qir::LayerKind kind);
 
-// Converts all functions of a module, or leaves it as it is. The reason of a failure goes to the
-// context's diagnostics: "failed to legalize operation 'qir.SoftMaxLayer'".
+// Converts all functions of a module. If a layer can't be converted, this fails, leaves the module
+// as it was, and names the layer in a diagnostic: "failed to legalize operation
+// 'qir.SoftMaxLayer'".
 mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOptions& options);
 
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
-// What ConvertQIRToZUNA converts the module's layers with. Afterwards flows still stand in one
-// block, each between a `zuna.br` and its `zuna.flow_indicator`; SplitIntoFlows gives them blocks
-// of their own.
+// The two steps of ConvertQIRToZUNA, for callers with a conversion of their own. The patterns put
+// all flows into one block, each between a `zuna.br` and a `zuna.flow_indicator`. SplitIntoFlows
+// then gives each flow its own block.
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options);
 void SplitIntoFlows(mlir::func::FuncOp function);

@@ -1,11 +1,14 @@
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Signals between accelerators, by the numbers that the layers carry.
+// Layers that wait for signals of other accelerators, or give signals to them. Each layer has the
+// number of its signal.
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
-void Signal(mlir::Operation* operation, mlir::Attribute number) {
+// Notes the number of the signal, and that the operation must not be removed, although nothing uses
+// its result.
+void SetSignal(mlir::Operation* operation, mlir::Attribute number) {
   operation->setAttr(notes::hseId, number);
   operation->setAttr(notes::IsVolatile, mlir::BoolAttr::get(operation->getContext(), true));
 }
@@ -14,11 +17,11 @@ LogicalResult LowerWait(LoweringContext& context) {
   const mlir::Attribute number = context.source->getAttr(notes::HSEID);
   if (!number) return mlir::failure();
   context.StartLayerBlock();
-  Signal(context.Create<WaitOp>(ValueRange()), number);
+  SetSignal(context.Create<WaitOp>(ValueRange()), number);
   return context.Replace({});
 }
 
-// Only a store can give a signal: it writes a byte that nobody reads.
+// Only a store can give a signal. So this creates a flow that stores a byte, which nothing reads.
 LogicalResult LowerWake(LoweringContext& context) {
   const mlir::Attribute number = context.source->getAttr(notes::HSEID);
   if (!number) return mlir::failure();
@@ -28,7 +31,7 @@ LogicalResult LowerWake(LoweringContext& context) {
       context.Create<ConstTensorOp>(byte, mlir::qir::DataCopyAttr::get(context.GetContext(), zero));
   context.StartLayerBlock();
   auto store = context.Create<SteOp>(byte, context.Load(constant));
-  Signal(context.Create<WakeUpOp>(mlir::Type(), store), number);
+  SetSignal(context.Create<WakeUpOp>(mlir::Type(), store), number);
   context.EndLayerBlock();
   return context.Replace({});
 }

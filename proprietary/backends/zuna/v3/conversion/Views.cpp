@@ -2,21 +2,23 @@
 
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Layers for which nothing is computed: they tell where in memory a tensor lies.
+// Layers that compute nothing: constants, outputs of the network, and layers that only tell where
+// in memory a tensor lies.
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using qir::Dimensions;
 
-constexpr NNMultiplier kOne{1, 1, 1};
+constexpr NNMultiplier kNoScaling{1, 1, 1};
 
 LogicalResult LowerLoad(mlir::qir::LoadLayerOp layer, LoweringContext& context) {
   return context.Replace(LoadView(context, context.GetResultType(), context.operands[0],
                                   layer.getOffset(), layer.getPitchMultiplier()));
 }
 
-// An operand with a number for each axis, as four of them. Nothing when it is computed or has more.
+// Reads an operand that has a number for each axis. If it has fewer than four, the outer axes get
+// the number `missing`. Returns std::nullopt if it has more, or if the network computes it.
 std::optional<std::array<int32_t, 4>> GetNumbers(const LoweringContext& context, uint32_t operand,
                                                  int32_t missing) {
   const auto constant = context.GetConstant(operand);
@@ -29,19 +31,23 @@ std::optional<std::array<int32_t, 4>> GetNumbers(const LoweringContext& context,
 }
 
 LogicalResult LowerSlice(LoweringContext& context) {
-  const auto begin = GetNumbers(context, 1, 0);
-  // Channels lie side by side, whatever their stride.
+  enum Operand : uint32_t { kTensor, kBegin, kStrides };
+  const auto begin = GetNumbers(context, kBegin, /*missing=*/0);
   const auto strides = mlir::isa<mlir::qir::StridedSliceLayerOp>(context.source)
-                           ? GetNumbers(context, 2, 1)
+                           ? GetNumbers(context, kStrides, /*missing=*/1)
                            : std::array<int32_t, 4>{1, 1, 1, 1};
-  if (!begin || !strides || (*strides)[3] != 1) return mlir::failure();
+  // A view can't leave out channels, which always lie side by side.
+  if (!begin || !strides || (*strides)[kChannels] != 1) return mlir::failure();
+
   const auto [n, h, w, c] = *begin;
   const NNTesseract offset{uint32_t(n), uint32_t(h), uint32_t(w), uint32_t(c)};
-  return context.Replace(LoadView(context, context.GetResultType(), context.operands[0], offset,
-                                  {(*strides)[1], (*strides)[0], (*strides)[2]}));
+  const NNMultiplier multiplier{
+      .width = (*strides)[kRows], .height = (*strides)[kBatch], .channel = (*strides)[kColumns]};
+  return context.Replace(
+      LoadView(context, context.GetResultType(), context.operands[kTensor], offset, multiplier));
 }
 
-// The same bytes as elements of another type.
+// Lets the result lie where the input does, if the elements of both types have the same size.
 LogicalResult LowerCast(LoweringContext& context) {
   const ShapeType result = context.GetResultType();
   if (GetDataTypeSize(result.getShape().type) !=
@@ -51,10 +57,12 @@ LogicalResult LowerCast(LoweringContext& context) {
   return context.Replace(LoadView(context, result, context.operands[0], {}));
 }
 
+// A constant gets the shape that its readers need: one for filters of fully connected layers, and
+// one for all other operands.
 LogicalResult LowerConstant(mlir::qir::ConstOp constant, LoweringContext& context) {
   if (!constant.getValueAttr()) return mlir::failure();
   const auto isFilter = [&](mlir::OpOperand& use) {
-    return use.getOperandNumber() == 1 &&
+    return use.getOperandNumber() == kFilter &&
            mlir::isa<mlir::qir::FullyConnectedLayerOp>(use.getOwner());
   };
   const bool isOnlyFilter = !constant->use_empty() && llvm::all_of(constant->getUses(), isFilter);
@@ -75,9 +83,10 @@ LogicalResult LowerOutput(mlir::qir::OutputLayerOp layer, LoweringContext& conte
 
 LogicalResult LowerConcat(mlir::qir::ConcatLayerOp layer, LoweringContext& context) {
   const qir::Shape& result = GetValueShape(layer->getResult(0));
-  const int64_t axis = int64_t{layer.getAxis()} + 4 - result.GetRank();
+  const int64_t axis = int64_t{layer.getAxis()} + 4 - result.GetRank();  // in the NHWC view
   if (axis < 0 || axis > 3) return mlir::failure();
-  // Of several volumes, layers aren't side by side.
+  // The NHWC view of five axes joins batch and depth. Concatenation along the depth is then the
+  // same as along the batch, but only if the batch is 1.
   if (axis == 0 && result.GetRank() == 5 && result[0] != 1) return mlir::failure();
   return context.Replace(Concatenate(context, context.GetResultType(), context.operands,
                                      static_cast<Dimensions::Index>(axis)));
@@ -106,33 +115,33 @@ Value LoadView(LoweringContext& context, ShapeType result, Value tensor, const N
                const NNMultiplier& multiplier) {
   auto view =
       context.Create<TensorLoadViewOp>(result, tensor, multiplier, offset, mlir::UnitAttr());
-  if (multiplier.channel != 1) SuggestBufferCMode(view, 16);
+  if (multiplier.channel != 1) SuggestBufferCMode(view, kDefaultCMode);
   return view;
 }
 
 Value Concatenate(LoweringContext& context, ShapeType result, ValueRange parts,
                   Dimensions::Index axis) {
-  NNTesseract offset;
-  uint32_t* const position[] = {&offset.n, &offset.h, &offset.w, &offset.c};
+  NNTesseract offset;  // of the next part
+  uint32_t* const offsetOfAxis[] = {&offset.n, &offset.h, &offset.w, &offset.c};
   llvm::SmallVector<Value, 4> views;
   for (Value part : parts) {
     views.push_back(
-        context.Create<TensorStoreViewOp>(result, part, kOne, offset, mlir::UnitAttr()));
-    *position[axis] += NormalizeTo4D(GetValueShape(part))[axis];
+        context.Create<TensorStoreViewOp>(result, part, kNoScaling, offset, mlir::UnitAttr()));
+    *offsetOfAxis[axis] += NormalizeTo4D(GetValueShape(part))[axis];
   }
   return context.Create<TensorMergeOp>(result, views);
 }
 
-Value LowerPictures(LoweringContext& context, ShapeType result, Value tensor,
-                    llvm::function_ref<Value(ShapeType result, Value picture)> lower) {
-  qir::Shape picture = NormalizeTypeTo4D(GetValueShape(tensor)), part = result.getShape();
-  const uint32_t count = picture[0];
+Value LowerImages(LoweringContext& context, ShapeType result, Value tensor,
+                  llvm::function_ref<Value(ShapeType result, Value image)> lower) {
+  qir::Shape image = NormalizeTypeTo4D(GetValueShape(tensor)), part = result.getShape();
+  const uint32_t count = image[kBatch];
   if (count == 1) return lower(result, tensor);
-  picture[0] = part[0] = 1;
-  const ShapeType pictureType = context.GetType(picture), partType = context.GetType(part);
+  image[kBatch] = part[kBatch] = 1;
+  const ShapeType imageType = context.GetType(image), partType = context.GetType(part);
   llvm::SmallVector<Value, 4> parts;
   for (uint32_t n = 0; n < count; ++n) {
-    parts.push_back(lower(partType, LoadView(context, pictureType, tensor, {n, 0, 0, 0})));
+    parts.push_back(lower(partType, LoadView(context, imageType, tensor, {n, 0, 0, 0})));
     if (!parts.back()) return nullptr;
   }
   return Concatenate(context, result, parts, Dimensions::N);

@@ -2,7 +2,8 @@
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
-// Where tensors lie in memory, and how views change that.
+// Where tensors lie in memory: the methods of operations with the DramBufferInterface, which own a
+// buffer, and with the TensorViewInterface, which show a part of it in another way.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -18,15 +19,15 @@ void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMo
   if (pitch.dense) {
     pitch.pitchH = pitch.pitchW * dims[Dimensions::W];
   } else {
-    // Rows always take whole units.
-    const uint32_t unit = 16 / pitch.elemBytes;
-    pitch.pitchW = quiren::AlignTo(pitch.pitchW, cMode == kDefaultCMode ? unit : cMode);
-    pitch.pitchH = quiren::AlignTo(pitch.pitchW * dims[Dimensions::W], unit);
+    const uint32_t lineElements = kLineBytes / pitch.elemBytes;
+    pitch.pitchW = quiren::AlignTo(pitch.pitchW, cMode == kDefaultCMode ? lineElements : cMode);
+    pitch.pitchH = quiren::AlignTo(pitch.pitchW * dims[Dimensions::W], lineElements);
   }
   pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * dims[Dimensions::H];
 }
 
-// As the caller sees the tensor.
+// Returns the pitches of columns, rows and images with which the network's caller sees an input or
+// output of this shape.
 Dimensions GetIOPitches(const quiren::qir::Shape& shape, DramBufferInterface buffer) {
   BufferPitch pitch;
   InitPitch(pitch, shape, buffer.getBufferCMode());
@@ -34,7 +35,8 @@ Dimensions GetIOPitches(const quiren::qir::Shape& shape, DramBufferInterface buf
           static_cast<uint32_t>(pitch.pitchN)};
 }
 
-// What load and store views have in common.
+// Makes `pitch` describe the part of a tensor that a load or store view shows. `HWTnps` exchanges
+// rows and columns.
 template <typename View>
 void ApplyWindow(View view, BufferPitch& pitch) {
   AddOffset(pitch, view.getOffsets());
@@ -51,7 +53,7 @@ void InitPitch(BufferPitch& pitch, Value value, uint32_t cMode) {
 
 void InitTablePitch(BufferPitch& pitch, Value table, uint64_t size) {
   pitch.value = table;
-  pitch.base = 0;
+  pitch.base = 0;  // so that `elemBytes`, which may be too small for the size, doesn't matter
   pitch.elemBytes = static_cast<uint8_t>(size);
 }
 
@@ -64,10 +66,10 @@ uint64_t GetBufferBytes(const quiren::qir::Shape& shape, uint32_t cMode) {
 
 void AddOffset(BufferPitch& pitch, const quiren::NNTesseract& offset) {
   switch (pitch.kind) {
-    case BufferPitch::kRightHistory:  // holds all rows of the tensor, but few columns
+    case BufferPitch::kRightHistory:  // the buffer holds all rows of the tensor, but few columns
       pitch.base += offset.w * pitch.pitchW;
       break;
-    case BufferPitch::kBottomHistory:  // the other way round
+    case BufferPitch::kBottomHistory:  // the buffer holds all columns, but few rows
       pitch.base += offset.h * pitch.pitchH;
       break;
     default:
@@ -111,7 +113,7 @@ Dimensions InputTensorOp::getIOPitches() {
 }
 Dimensions OutputTensorOp::getIOPitches() { return GetIOPitches(getOrigShape().getShape(), *this); }
 
-//===-- Views --===//
+//===-- Load views: the result is a part of the input, or the input with another shape --===//
 
 Value OutputTensorOp::getSource() { return getInput(); }
 bool OutputTensorOp::isViewOf(Value value) { return value == getInput(); }
@@ -133,7 +135,9 @@ void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
   const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(getResult()).dims());
   InitPitch(pitch, qir::GetValueShape(getResult()), WalkToInterfaceOp(getInput()).getBufferCMode());
   pitch.base = source.base;
-  // Rows that stay as they are may be those of a window, with gaps between them.
+
+  // If the input is a window of a larger tensor, there are gaps between its rows. A reshape that
+  // keeps the rows keeps these gaps.
   if (from[Dimensions::W] == to[Dimensions::W] && from[Dimensions::C] == to[Dimensions::C]) {
     pitch.pitchW = source.pitchW;
     pitch.pitchH = source.pitchH;
@@ -141,15 +145,28 @@ void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
   }
 }
 
+//===-- Store views: the input becomes a part of the result, or is written in another order --===//
+
 bool TensorStoreViewOp::isViewOf(Value value) { return value == getInput(); }
 void TensorStoreViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
-// Looks from the value: a batch can be merged of thousands of pictures, of which few read each.
+// Searches the users of `value` for this operation, not the operation's inputs for `value`: a batch
+// can be merged from thousands of images, but each image has few users.
 bool TensorMergeOp::isViewOf(Value value) {
   return value != getResult() && llvm::is_contained(value.getUsers(), getOperation());
 }
-void TensorMergeOp::applyViewTransform(BufferPitch&) {}  // its inputs are windows on it already
+// The inputs are store views, which describe their part of the merged tensor already.
+void TensorMergeOp::applyViewTransform(BufferPitch&) {}
 
+// The views from here on set `interleaved`: the store engine writes the elements in another order
+// than it gets them.
+//
+// For depth to space and space to depth, it gets the elements in groups. Element (h, w, c) of group
+// g is number
+//
+//   base + g * pitchNCopy + h * pitchH + w * pitchW + c
+//
+// of the buffer's elements.
 bool D2sSingleReshapeStoreViewOp::isViewOf(Value value) {
   return value == getInput() || (getDelegateActualTensor() && value == getResult());
 }
@@ -173,6 +190,12 @@ void S2dStoreViewOp::applyViewTransform(BufferPitch& pitch) {
   pitch.pitchH = getS2dReshapePitchW();
 }
 
+// A transposed or dilated convolution computes its result in several parts, one for each pixel
+// (i, j) of a block of `stride` pixels. Pixel (row, column) of this part is number
+//
+//   base + i * pitchNCopy + row * pitchH + j * pitchN + column * pitchW
+//
+// of the buffer's elements.
 bool TnpsConvInterleaveOp::isViewOf(Value value) { return value == getInput(); }
 void TnpsConvInterleaveOp::applyViewTransform(BufferPitch& pitch) {
   pitch.interleaved = true;

@@ -1,7 +1,10 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
-// Patterns for MLIR's canonicaliser: views that change nothing go, loaders take over what they can
-// do themselves, and one operation alone answers for the memory of a tensor.
+// Patterns for MLIR's canonicaliser. They remove views that change nothing, let loaders and stores
+// do what views describe, and make sure that a tensor has one owner.
+//
+// The owner is the operation in whose buffer the tensor lies. Some operations can own a tensor that
+// they read or write, but needn't: they own it if they have the attribute `DelegateActualTensor`.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -11,12 +14,13 @@ using quiren::qir::Dimensions;
 
 constexpr quiren::NNMultiplier kNoScaling = {1, 1, 1};
 
+// Returns whether the view shows all elements of its input, not only a window.
 template <typename View>
 bool ShowsWhole(View view) {
   return view.getMultiplier() == kNoScaling && view.getOffsets() == NNTesseract();
 }
 
-// Whether the view shows its input as it is.
+// Returns whether the view changes nothing.
 template <typename View>
 bool IsIdentity(View view) {
   return view.getType() == view.getInput().getType() && ShowsWhole(view) && !view.getHWTnps();
@@ -29,25 +33,32 @@ LogicalResult DropIdentity(View view, PatternRewriter& rewriter) {
   return success();
 }
 
-// The producer of a tensor can write it transposed, where nothing else looks at the tensor, now or
-// once views are dropped. One that spreads pixels wants rows to begin in units of their own.
+// Replaces a load view that exchanges rows and columns by a store view: then the producer of the
+// tensor writes it transposed.
 LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewriter) {
+  if (!view.getHWTnps() || !ShowsWhole(view)) return failure();
+
+  // No other view may need the tensor as it is. Views that DropIdentity will remove count as well:
+  // their users will read the tensor itself.
   const auto isIdentity = [](Operation* user) {
     auto other = dyn_cast<TensorLoadViewOp>(user);
     return other && IsIdentity(other);
   };
-  if (!view.getHWTnps() || !ShowsWhole(view) || CountTensorViews(view.getInput(), 1) != 0 ||
-      llvm::any_of(view.getInput().getUsers(), isIdentity) ||
-      view.getInput().getDefiningOp<TnpsConvInterleaveOp>()) {
+  if (CountTensorViews(view.getInput(), 1) != 0 ||
+      llvm::any_of(view.getInput().getUsers(), isIdentity)) {
     return failure();
   }
+  // An interleaving store needs rows that begin at a multiple of 16 bytes.
+  if (view.getInput().getDefiningOp<TnpsConvInterleaveOp>()) return failure();
+
   rewriter.replaceOpWithNewOp<TensorStoreViewOp>(view, view->getResultTypes(), view.getInput(),
                                                  view->getAttrs());
   return success();
 }
 
-// Whether the view shows a window whose rows, with gaps between them, can't be those of the result.
-// Such a window is copied, which is done for views that answer for their tensor.
+// Returns whether the view reshapes a window of a larger tensor in a way that needs a copy. There
+// are gaps between the rows of a window, so it can only be reshaped in place if its rows stay as
+// they are. Views with the attribute `DelegateActualTensor` get a copy.
 bool NeedsCopy(ReshapeLoadViewOp view) {
   if (!view.getInput().getDefiningOp<TensorLoadViewOp>()) return false;
   const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.getInput()));
@@ -56,22 +67,25 @@ bool NeedsCopy(ReshapeLoadViewOp view) {
          from[Dimensions::C] != to[Dimensions::C];
 }
 
-// For a view whose reader looks through it from now on.
-void StopAnswering(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
+// Lets the view no longer own its tensor, because one of its readers is about to read the view's
+// input instead. The view stays the owner if other readers still need its copy.
+void StopOwning(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   if (NeedsCopy(view) && !view->hasOneUse()) return;
   rewriter.modifyOpInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
 }
 
-// Of two reshapes the last one counts. One that only answers for a tensor needn't, where others do.
-LogicalResult TidyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
+// Merges two reshapes in a row, since only the last shape counts. Otherwise lets the view no longer
+// own its tensor if another operation does.
+LogicalResult SimplifyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   if (auto inner = view.getInput().getDefiningOp<ReshapeLoadViewOp>()) {
-    StopAnswering(inner, rewriter);
+    StopOwning(inner, rewriter);
     const Location location = rewriter.getFusedLoc({view.getLoc(), inner.getLoc()});
-    // It answers for the tensor until it turns out that it needn't.
+    // The merged view begins as an owner. This pattern sees it again, and decides.
     auto merged = rewriter.create<ReshapeLoadViewOp>(location, view.getType(), inner.getInput());
     rewriter.replaceOp(view, merged.getResult());
     return success();
   }
+
   if (!view.getDelegateActualTensor() || CountTensorHolders(view.getInput(), 2) < 2 ||
       NeedsCopy(view)) {
     return failure();
@@ -80,6 +94,7 @@ LogicalResult TidyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   return success();
 }
 
+// Lets the view no longer own its result if another operation does.
 LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewriter& rewriter) {
   if (!view.getDelegateActualTensor() || CountTensorHolders(view.getResult(), 2) < 2)
     return failure();
@@ -87,7 +102,8 @@ LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewri
   return success();
 }
 
-// Filters that an engine has just stored belong to nobody yet.
+// Makes the loader the owner of a filter that no other operation owns, such as one that the network
+// computes.
 LogicalResult DelegateFilter(CbldWtOp loader, PatternRewriter& rewriter) {
   if (CountTensorHolders(loader.getInput(), 1) != 0 ||
       loader.getInput().getDefiningOp<ReshapeLoadViewOp>()) {
@@ -98,46 +114,46 @@ LogicalResult DelegateFilter(CbldWtOp loader, PatternRewriter& rewriter) {
   return success();
 }
 
-// The loader can begin and end inside of a tensor by itself.
+// Lets the loader read a window of a tensor by itself, without a view: its notes tell how much to
+// leave out on both sides of the window.
 LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
   auto view = loader.getInput().getDefiningOp<TensorLoadViewOp>();
   if (!view || loader.getEnableCBroadcast() || view.getMultiplier() != kNoScaling ||
       view.getHWTnps()) {
     return failure();
   }
-  const auto getCut = [&](const Note& note) {
-    auto cut = loader->getAttrOfType<qir::NNTesseractAttr>(note);
-    return cut ? cut.getRecord() : NNTesseract();
-  };
+
+  // How much the view leaves out before the window, and behind it.
   const Dimensions& whole = qir::GetValueShape(view.getInput()).dims();
-  const Dimensions& part = qir::GetValueShape(view.getResult()).dims();
-  const NNTesseract offset = view.getOffsets();
-  // What is cut off behind the window.
-  const auto behind = [&](Dimensions::Index i, uint32_t begin) {
-    return whole[i] - part[i] - begin;
+  const Dimensions& window = qir::GetValueShape(view.getResult()).dims();
+  const NNTesseract before = view.getOffsets();
+  const auto getRest = [&](Dimensions::Index axis, uint32_t offset) {
+    return whole[axis] - window[axis] - offset;
   };
-  // What an earlier window has cut off the part stays.
-  const auto add = [](const NNTesseract& a, const NNTesseract& b) {
-    return NNTesseract{a.n + b.n, a.h + b.h, a.w + b.w, a.c + b.c};
-  };
-  const NNTesseract end = {behind(Dimensions::N, offset.n), behind(Dimensions::H, offset.h),
-                           behind(Dimensions::W, offset.w), behind(Dimensions::C, offset.c)};
-  const auto setCut = [&](const Note& note, const NNTesseract& cut) {
-    loader->setAttr(note, qir::NNTesseractAttr::get(loader.getContext(), add(getCut(note), cut)));
+  const NNTesseract behind = {getRest(Dimensions::N, before.n), getRest(Dimensions::H, before.h),
+                              getRest(Dimensions::W, before.w), getRest(Dimensions::C, before.c)};
+
+  // The loader may leave out something already, because of an earlier view.
+  const auto addToNote = [&](const Note& note, const NNTesseract& more) {
+    auto attribute = loader->getAttrOfType<qir::NNTesseractAttr>(note);
+    const NNTesseract old = attribute ? attribute.getRecord() : NNTesseract();
+    const NNTesseract sum = {old.n + more.n, old.h + more.h, old.w + more.w, old.c + more.c};
+    loader->setAttr(note, qir::NNTesseractAttr::get(loader.getContext(), sum));
   };
   rewriter.modifyOpInPlace(loader, [&] {
-    setCut(notes::SliceBeginSizes, offset);
-    setCut(notes::SliceEndSizes, end);
+    addToNote(notes::SliceBeginSizes, before);
+    addToNote(notes::SliceEndSizes, behind);
     loader.getInputMutable().assign(view.getInput());
   });
   return success();
 }
 
-// The caller sees bytes, whatever their extents.
+// Removes a reshape in front of an output of the network, since the caller gets the same bytes
+// whatever their shape.
 LogicalResult SkipReshapeBeforeOutput(OutputTensorOp output, PatternRewriter& rewriter) {
   auto view = output.getInput().getDefiningOp<ReshapeLoadViewOp>();
   if (!view) return failure();
-  StopAnswering(view, rewriter);
+  StopOwning(view, rewriter);
   rewriter.modifyOpInPlace(output, [&] { output.getInputMutable().assign(view.getInput()); });
   return success();
 }
@@ -151,7 +167,7 @@ void TensorLoadViewOp::getCanonicalizationPatterns(RewritePatternSet& patterns, 
   patterns.add(DropIdentity<TensorLoadViewOp>).add(TransposeWhileStoring);
 }
 void ReshapeLoadViewOp::getCanonicalizationPatterns(RewritePatternSet& patterns, MLIRContext*) {
-  patterns.add(TidyReshape);
+  patterns.add(SimplifyReshape);
 }
 void D2sSingleReshapeStoreViewOp::getCanonicalizationPatterns(RewritePatternSet& patterns,
                                                               MLIRContext*) {

@@ -8,17 +8,21 @@
 namespace mlir::zuna::V3_0 {
 namespace {
 
-constexpr StringLiteral kNodePrefix = "node.";
+constexpr StringLiteral kNodePrefix = "node.";  // as in `!zuna.node.ConvResult`
+
+constexpr unsigned kDepthBits = 4;  // of each field of a Conv3DInfo, as in the commands
 
 template <typename... Attrs>
 struct AttributeList {};
-// In the order in which prefixes are tried.
+// All mode attributes, in the order in which ParseMode tries their prefixes.
 using ModeAttrs = AttributeList<TileWalkModeAttr, BlkWalkModeAttr, ActLutModeAttr, ConvModeAttr,
                                 ConvWeightModeAttr, ActiModeAttr, ElwModeAttr, PoolModeAttr>;
 
+// Returns the attribute that `keyword` stands for, such as "ConvMode_Dw", or null if there is none.
 template <typename... Attrs>
 Attribute ParseMode(MLIRContext* context, StringRef keyword, AttributeList<Attrs...>) {
   Attribute result;
+  // Returns whether the keyword has this attribute's prefix: then no other attribute is tried.
   auto parse = [&]<typename Attr>(Attr) {
     StringRef name = keyword;
     if (!name.consume_front(Attr::kPrefix)) return false;
@@ -63,12 +67,12 @@ bool Conv3DInfo::classof(Attribute attribute) {
                                                        "pad_back"},
                       [&](StringRef name) {
                         const auto field = fields.getAs<IntegerAttr>(name);
-                        return field && field.getType().isUnsignedInteger(4);
+                        return field && field.getType().isUnsignedInteger(kDepthBits);
                       });
 }
 Conv3DInfo Conv3DInfo::get(MLIRContext* context, uint32_t inputDepth, uint32_t filterDepth,
                            uint32_t padFront, uint32_t padBack) {
-  const auto type = IntegerType::get(context, 4, IntegerType::Unsigned);
+  const auto type = IntegerType::get(context, kDepthBits, IntegerType::Unsigned);
   const auto field = [&](StringRef name, uint32_t value) {
     return NamedAttribute(StringAttr::get(context, name), IntegerAttr::get(type, value));
   };

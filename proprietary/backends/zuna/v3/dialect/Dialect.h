@@ -8,7 +8,8 @@
 
 namespace mlir::zuna::V3_0 {
 
-// The engines of ZUNA 3.0, and the tensors that they read and write.
+// The MLIR dialect `zuna`: operations for the engines of ZUNA 3.0, and for the tensors that they
+// read and write.
 class ZUNADialect : public Dialect {
  public:
   explicit ZUNADialect(MLIRContext* context);
@@ -23,7 +24,8 @@ class ZUNADialect : public Dialect {
   void initialize();  // registers the operations
 };
 
-// The depths of a convolution: `{input_depth = 4 : ui4, filter_depth = 3 : ui4, ...}`.
+// The extents and the padding of a 3-D convolution along its depth axis. In a module this is a
+// dictionary: {filter_depth = 3 : ui4, input_depth = 4 : ui4, pad_back = 1 : ui4, pad_front = ...}
 class Conv3DInfo : public DictionaryAttr {
  public:
   using DictionaryAttr::DictionaryAttr;
@@ -40,14 +42,15 @@ class Conv3DInfo : public DictionaryAttr {
   uint32_t Get(StringRef field) const;
 };
 
-// The dialects `zuna`, `qir` and `func`.
+// Loads the dialects `zuna`, `qir` and `func`. A module can't have their operations before that.
 void LoadZunaDialects(MLIRContext& context);
 
 namespace detail {
 struct NodeTypeStorage;
 }
 
-// "ZUNA hardware node": a value that stays inside of the accelerator.
+// The type of a value that one engine hands to another inside of the accelerator. MLIR's messages
+// call it a "ZUNA hardware node". Tensors in memory have the type qir::ShapeType instead.
 class NodeType : public Type::TypeBase<NodeType, Type, detail::NodeTypeStorage> {
  public:
   using Base::Base;
@@ -60,7 +63,8 @@ inline bool IsNode(Type type, NodeKind kind) {
   return node && node.getKind() == kind;
 }
 
-// The mode of an engine, such as `#zuna.ConvMode_Dw`.
+// The attribute for one of the enumerations in Modes.def: ConvModeAttr holds a ConvMode. A module
+// shows it with the name of the enumeration in front, such as `#zuna.ConvMode_Dw`.
 template <typename Concrete, typename ModeType>
 class ModeAttr : public Attribute::AttrBase<Concrete, Attribute, qir::RecordStorage<ModeType>> {
  public:

@@ -15,9 +15,10 @@ namespace mlir::zuna::V3_0 {
 class BufferAnalysis;
 class DependencyAnalysis;
 
-// What a buffer in memory is for.
+// What a buffer in memory is for: a constant, an input, ...
 using MemoryKind = quiren::dla::ObjectKind;
 
+// The default methods of Interfaces.td.
 namespace detail {
 uint32_t GetBufferCMode(Operation* op);
 uint64_t GetBufferSize(Operation* op);

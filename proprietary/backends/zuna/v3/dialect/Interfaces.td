@@ -1,4 +1,5 @@
-// What stages of the compiler ask operations for without knowing their kind.
+// The interfaces of the `zuna` operations. Through them, stages of the compiler use an operation
+// without knowing its kind: the encoder, for example, calls `encode` of each operation in a flow.
 
 #ifndef MLIR_ZUNA_INTERFACES
 #define MLIR_ZUNA_INTERFACES
@@ -12,90 +13,112 @@ class ZUNA_Interface<string name, string text, list<InterfaceMethod> ownMethods 
   let methods = ownMethods;
 }
 
-// Operations must have the method themselves.
-class OwnMethod<string type, string name, dag arguments, string text>
+// Each operation with the interface must define the method.
+class RequiredMethod<string type, string name, dag arguments, string text>
     : InterfaceMethod<text, type, name, arguments>;
-// Operations without the method get this one.
-class SharedMethod<string type, string name, dag arguments, string text, code body>
+// `body` is the method of all operations that don't define their own.
+class MethodWithDefault<string type, string name, dag arguments, string text, code body>
     : InterfaceMethod<text, type, name, arguments, [{}], body>;
-// Nobody calls the method of operations that haven't got it.
+// Only some operations define the method. A call for any other operation ends the process.
 class OptionalMethod<string type, string name, dag arguments, string text>
-    : SharedMethod<type, name, arguments, text, [{
+    : MethodWithDefault<type, name, arguments, text, [{
         ::mlir::zuna::V3_0::detail::FailMissingMethod($_op, __func__);
       }]>;
 
-def EncodingInterface : ZUNA_Interface<"EncodingInterface", "Emits commands", [
-  OwnMethod<"::mlir::LogicalResult", "encode",
-            (ins "::quiren::zuna::V3_0::CmdStreamAssembler&":$assembler),
-            "Appends the commands; a failure has been reported on the operation.">
+def EncodingInterface
+    : ZUNA_Interface<"EncodingInterface", "An operation that becomes commands", [
+  RequiredMethod<"::mlir::LogicalResult", "encode",
+                 (ins "::quiren::zuna::V3_0::CmdStreamAssembler&":$assembler),
+                 "Appends the operation's commands to the program of a core. Before it fails, it "
+                 "reports an error on the operation.">
 ]>;
 
 def CtrlOpEncodingInterface
-    : ZUNA_Interface<"CtrlOpEncodingInterface", "Emits commands outside of a flow", [
-  SharedMethod<"uint8_t", "getCoreId", (ins), "The core that executes them.",
-               [{ return $_op.getCoreId(); }]>
+    : ZUNA_Interface<"CtrlOpEncodingInterface",
+                     "An operation that becomes commands, and can stand outside of a flow", [
+  MethodWithDefault<"uint8_t", "getCoreId", (ins),
+                    "Returns the core that executes the commands if they belong to no flow.",
+                    [{ return $_op.getCoreId(); }]>
 ]>;
 
-def TileStepInterface : ZUNA_Interface<"TileStepInterface", "Is computed in tiles", [
-  OwnMethod<"::mlir::LogicalResult", "pushTileStep",
-            (ins "::quiren::zuna::V3_0::FlowTiles&":$tiles),
-            "Adds the operation to the step that is being built, or fails when it can't join.">
+def TileStepInterface
+    : ZUNA_Interface<"TileStepInterface", "An operation that is computed tile by tile", [
+  RequiredMethod<"::mlir::LogicalResult", "pushTileStep",
+                 (ins "::quiren::zuna::V3_0::FlowTiles&":$tiles),
+                 "Describes the operation to the tile search, as a part of the step that was added "
+                 "last. Fails if the operation can't be computed together with the others.">
 ]>;
 
 def DependencyInterface
-    : ZUNA_Interface<"DependencyInterface", "Waits for other engines, or they for it", [
-  OwnMethod<"void", "analyzeDependency", (ins "::mlir::zuna::V3_0::DependencyAnalysis&":$analysis),
-            "Called once for each operation, in the order of a flow.">
+    : ZUNA_Interface<"DependencyInterface",
+                     "An operation that waits for other engines, or that they wait for", [
+  RequiredMethod<"void", "analyzeDependency",
+                 (ins "::mlir::zuna::V3_0::DependencyAnalysis&":$analysis),
+                 "Tells the analysis what the operation makes and reads. Called once for each "
+                 "operation, in the order of a flow.">
 ]>;
 
 def BufferCModeInterface
-    : ZUNA_Interface<"BufferCModeInterface", "Cares how tensors in memory group their channels", [
-  OwnMethod<"bool", "handleBufferCModeRequirement",
-            (ins "::mlir::zuna::V3_0::BufferAnalysis&":$analysis),
-            "Records what the operation needs, and whether that changed anything.">
+    : ZUNA_Interface<"BufferCModeInterface",
+                     "An operation that cares where in a line of 16 bytes its tensors begin", [
+  RequiredMethod<"bool", "handleBufferCModeRequirement",
+                 (ins "::mlir::zuna::V3_0::BufferAnalysis&":$analysis),
+                 "Tells the analysis where tensors must begin. Returns whether it has asked for a "
+                 "copy of one of them.">
 ]>;
 
 def HSESyncInterface
-    : ZUNA_Interface<"HSESyncInterface", "Writes results for which other cores can wait">;
+    : ZUNA_Interface<"HSESyncInterface",
+                     "An operation that writes results for which other cores can wait">;
 
-def CfgProducerInterface : ZUNA_Interface<"CfgProducerInterface", "Configures an engine", [
-  SharedMethod<"::llvm::SmallVector<::mlir::Operation*, 4>", "getCfgConsumers", (ins),
-               "The operations that it configures, in the order of their block.",
-               [{ return ::mlir::zuna::V3_0::detail::GetCfgConsumers($_op); }]>
+def CfgProducerInterface
+    : ZUNA_Interface<"CfgProducerInterface", "An operation that configures an engine", [
+  MethodWithDefault<"::llvm::SmallVector<::mlir::Operation*, 4>", "getCfgConsumers", (ins),
+                    "Returns the operations of this engine, in the order of their block.",
+                    [{ return ::mlir::zuna::V3_0::detail::GetCfgConsumers($_op); }]>
 ]>;
 
 def CfgConsumerInterface
-    : ZUNA_Interface<"CfgConsumerInterface", "Is configured by another operation", [
-  SharedMethod<"::mlir::Operation*", "getCfgOp", (ins), "That one, or null.",
-               [{ return $_op->getOperand(0).getDefiningOp(); }]>
+    : ZUNA_Interface<"CfgConsumerInterface",
+                     "An operation of an engine that another operation configures", [
+  MethodWithDefault<"::mlir::Operation*", "getCfgOp", (ins),
+                    "Returns the operation that configures the engine, or null.",
+                    [{ return $_op->getOperand(0).getDefiningOp(); }]>
 ]>;
 
-def DramBufferInterface : ZUNA_Interface<"DramBufferInterface", "Owns a buffer in memory", [
-  SharedMethod<"uint32_t", "getBufferCMode", (ins), "How it groups channels.",
-               [{ return ::mlir::zuna::V3_0::detail::GetBufferCMode($_op); }]>,
-  SharedMethod<"uint64_t", "getBufferSize", (ins), "Its bytes.",
-               [{ return ::mlir::zuna::V3_0::detail::GetBufferSize($_op); }]>,
+def DramBufferInterface
+    : ZUNA_Interface<"DramBufferInterface", "An operation that owns a buffer in memory", [
+  MethodWithDefault<"uint32_t", "getBufferCMode", (ins),
+                    "Returns the buffer's channel mode (see BufferPitch.h).",
+                    [{ return ::mlir::zuna::V3_0::detail::GetBufferCMode($_op); }]>,
+  MethodWithDefault<"uint64_t", "getBufferSize", (ins), "Returns the buffer's size in bytes.",
+                    [{ return ::mlir::zuna::V3_0::detail::GetBufferSize($_op); }]>,
   OptionalMethod<"::quiren::dla::ObjectFiller", "getConstantData", (ins),
-                 "Writes the contents of a constant.">,
-  SharedMethod<"void", "getBufferPitch", (ins "::mlir::zuna::V3_0::BufferPitch&":$pitch),
-               "Where its elements lie. The kind of the record must be set before.",
-               [{ ::mlir::zuna::V3_0::detail::GetBufferPitch($_op, pitch); }]>,
-  SharedMethod<"::mlir::zuna::V3_0::MemoryKind", "getMemoryKind", (ins), "What it is for.",
-               [{ return ::mlir::zuna::V3_0::MemoryKind::kTemporary; }]>,
+                 "Returns a function that writes the contents of a constant, or an empty function "
+                 "if the constant has an unsupported type.">,
+  MethodWithDefault<"void", "getBufferPitch", (ins "::mlir::zuna::V3_0::BufferPitch&":$pitch),
+                    "Describes where the buffer's elements lie. `pitch.kind` must be set before.",
+                    [{ ::mlir::zuna::V3_0::detail::GetBufferPitch($_op, pitch); }]>,
+  MethodWithDefault<"::mlir::zuna::V3_0::MemoryKind", "getMemoryKind", (ins),
+                    "Returns what the buffer is for.",
+                    [{ return ::mlir::zuna::V3_0::MemoryKind::kTemporary; }]>,
   OptionalMethod<"::quiren::qir::Dimensions", "getIOPitches", (ins),
-                 "The pitches with which the network's caller sees an input or output.">
+                 "Returns the pitches with which the network's caller sees an input or output.">
 ]>;
 
 def TensorViewInterface
-    : ZUNA_Interface<"TensorViewInterface", "Tells where a tensor lies in memory", [
-  SharedMethod<"::mlir::Value", "getSource", (ins),
-               "The value one step nearer to the owner of the memory; its own one for an owner.",
-               [{ return $_op->getResult(0); }]>,
-  SharedMethod<"bool", "isViewOf", (ins "::mlir::Value":$value),
-               "Whether the operation tells where the value lies.",
-               [{ return value == $_op->getResult(0); }]>,
+    : ZUNA_Interface<"TensorViewInterface",
+                     "An operation that tells where a tensor lies in memory", [
+  MethodWithDefault<"::mlir::Value", "getSource", (ins),
+                    "Returns the tensor in whose memory the viewed tensor lies. If the operation "
+                    "owns that memory, this is its own result.",
+                    [{ return $_op->getResult(0); }]>,
+  MethodWithDefault<"bool", "isViewOf", (ins "::mlir::Value":$value),
+                    "Returns whether the operation tells where `value` lies: the viewed tensor is "
+                    "its result, or an input.",
+                    [{ return value == $_op->getResult(0); }]>,
   OptionalMethod<"void", "applyViewTransform", (ins "::mlir::zuna::V3_0::BufferPitch&":$pitch),
-                 "Turns what describes the source into what describes the value.">
+                 "Changes `pitch`, which describes the source, to describe the viewed tensor.">
 ]>;
 
 #endif

@@ -7,14 +7,15 @@
 namespace mlir::zuna::V3_0 {
 
 // clang-format off
-// enum class NodeKind, TileWalkMode, ..., as they stand in Modes.def
+// Declares the enumerations of Modes.def: enum class NodeKind, enum class TileWalkMode, ...
 #define ENUMERATION(name) enum class name : uint32_t {
 #define CASE(value, name)   name = value,
 #define END(name)         };
 #include "proprietary/backends/zuna/v3/dialect/Modes.def"
 
-// The name of a case, empty for a value without one: stringifyConvMode(ConvMode::Dw) is "Dw".
-// And the case that has exactly this name: symbolizeConvMode("Dw").
+// Declares two functions for each enumeration:
+// - stringifyConvMode(ConvMode::Dw) returns "Dw", and "" for a value that isn't in Modes.def.
+// - symbolizeConvMode("Dw") returns ConvMode::Dw, and std::nullopt for any other text.
 #define ENUMERATION(name)                       \
   std::string_view stringify##name(name value); \
   std::optional<name> symbolize##name(std::string_view text);

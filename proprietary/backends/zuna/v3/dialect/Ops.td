@@ -1,4 +1,20 @@
-// The operations of ZUNA 3.0: its engines, what lies in memory, and what orders its cores.
+// The operations of the `zuna` dialect: ZUNA 3.0's engines, tensors in memory, and signals between
+// the accelerator's cores.
+//
+// The engines have the names of the accelerator's commands:
+//
+//   SBLD  loads tensors into the share buffer, through which engines hand tensors to each other
+//   CBLD  loads the input and the filter of a convolution into the convolution buffer
+//   CFLD  loads tables of constants
+//   CONV  computes convolutions
+//   EWE   computes element-wise operations and activations
+//   POOL  pools and resizes
+//   TNPS  exchanges columns and channels
+//   HSFL  the shuffler: keeps parts of a tile in memory for later tiles
+//   STE   stores results in memory
+//
+// An operation such as `zuna.SBLD_CFG` configures an engine. Most operations that use its result,
+// such as `zuna.SBLD_ACT1`, each stand for one more command of this engine.
 
 #ifndef MLIR_ZUNA_OPS
 #define MLIR_ZUNA_OPS
@@ -16,13 +32,13 @@ class ZUNA_Op<string mnemonic, list<Trait> traits = []> : Op<ZUNA_Dialect, mnemo
 
 //===-- Values and attributes --===//
 
-// A value that stays inside of the accelerator.
+// The type of a value that one engine hands to another inside of the accelerator.
 class ZUNA_Node<string kind>
     : Type<CPred<"::mlir::zuna::V3_0::IsNode($_self, ::mlir::zuna::V3_0::NodeKind::" # kind # ")">,
            "ZUNA hardware node", "::mlir::zuna::V3_0::NodeType"> {
   string nodeKind = kind;
 }
-// Builds an operation without being told the type of its result, which can only be this node.
+// A builder that doesn't take the type of the result, since the result can only be this node.
 class NodeBuilder<ZUNA_Node node, dag parameters, string names>
     : OpBuilder<parameters, "build($_builder, $_state, "
                             "$_builder.getType<NodeType>(NodeKind::" # node.nodeKind # ")"
@@ -71,7 +87,7 @@ def ZUNA_Conv3DInfo : Attr<CPred<"::llvm::isa<::mlir::zuna::V3_0::Conv3DInfo>($_
   let convertFromStorage = "$_self";
 }
 
-//===-- Interfaces with methods of an operation's own --===//
+//===-- Interfaces whose methods an operation defines itself --===//
 
 def Encoding : DeclareOpInterfaceMethods<EncodingInterface>;
 def TileStep : DeclareOpInterfaceMethods<TileStepInterface>;
@@ -82,11 +98,13 @@ class TensorView<list<string> methods> : DeclareOpInterfaceMethods<TensorViewInt
 
 //===-- Loaders --===//
 
+// Configures a loader.
 class ZUNA_ConfigurationOp<string mnemonic, ZUNA_Node configuration, list<Trait> traits>
     : ZUNA_Op<mnemonic, !listconcat([CfgProducerInterface], traits)> {
   let results = (outs configuration:$result);
   let builders = [NodeBuilder<configuration, (ins), "">];
 }
+// Loads a tensor from memory.
 class ZUNA_LoaderOp<string mnemonic, ZUNA_Node configuration, ZUNA_Node loaded, list<Trait> traits>
     : ZUNA_Op<mnemonic, !listconcat([CfgConsumerInterface], traits)> {
   let arguments = (ins configuration:$cfg, QIR_Shape:$input);
@@ -95,7 +113,8 @@ class ZUNA_LoaderOp<string mnemonic, ZUNA_Node configuration, ZUNA_Node loaded, 
     NodeBuilder<loaded, (ins "::mlir::Value":$cfg, "::mlir::Value":$input), ", cfg, input">
   ];
 }
-// Rows above the tile or columns on its left, as `size` says.
+// Loads what the shuffler has kept of earlier tiles: the rows above a tile (TH, with `sizeH`) or
+// the columns to the left of it (LH, with `sizeW`).
 class ZUNA_HistoryLoaderOp<string mnemonic, ZUNA_Node configuration, ZUNA_Node loaded, dag size,
                            list<Trait> traits = []>
     : ZUNA_LoaderOp<mnemonic, configuration, loaded, traits> {
@@ -106,7 +125,8 @@ class ZUNA_HistoryLoaderOp<string mnemonic, ZUNA_Node configuration, ZUNA_Node l
   ];
 }
 
-// Into the shared buffer.
+//===-- SBLD: into the share buffer --===//
+
 def ZUNA_SbldCfgOp
     : ZUNA_ConfigurationOp<"SBLD_CFG", ZUNA_SbldCfgResult, [Dependency, Encoding, TileStep]>;
 def ZUNA_SbldAct1Op : ZUNA_LoaderOp<"SBLD_ACT1", ZUNA_SbldCfgResult, ZUNA_SharedBuffer,
@@ -128,6 +148,7 @@ def ZUNA_SbldThOp : ZUNA_SbldHistoryOp<"SBLD_TH", (ins UI16Attr:$sizeH), [Depend
 def ZUNA_SbldThSwOp : ZUNA_SbldHistoryOp<"SBLD_TH_SW", (ins UI16Attr:$sizeH)>;
 def ZUNA_SbldLhOp : ZUNA_SbldHistoryOp<"SBLD_LH", (ins UI16Attr:$sizeW), [Dependency]>;
 def ZUNA_SbldLhSwOp : ZUNA_SbldHistoryOp<"SBLD_LH_SW", (ins UI16Attr:$sizeW)>;
+// Loads the tensor that a `zuna.HSFL_M` has kept.
 def ZUNA_SbldMhOp : ZUNA_Op<"SBLD_MH", [CfgConsumerInterface, Dependency]> {
   let arguments = (ins ZUNA_SbldCfgResult:$cfg, QIR_Shape:$input,
                        Variadic<ZUNA_SbldHistoryResult>:$history);
@@ -137,6 +158,10 @@ def ZUNA_SbldMhOp : ZUNA_Op<"SBLD_MH", [CfgConsumerInterface, Dependency]> {
                                         "::mlir::ValueRange":$history), ", cfg, input, history">
   ];
 }
+// Tells a `zuna.RESIZE` which pixels of its input to read. Column c of the result comes from column
+// start + c * scale. Starts and scales are fixed-point numbers in 2^-23 of a column or row. With
+// `scaleFactorIDF`, the attributes hold the numbers of registers instead, which `ctrlX` and `ctrlY`
+// compute when the network runs.
 def ZUNA_SbldBlOp : ZUNA_Op<"SBLD_BL", [CfgConsumerInterface, AttrSizedOperandSegments]> {
   let arguments = (ins ZUNA_SbldCfgResult:$cfg,
     F64Attr:$scaleFactorXFP, F64Attr:$scaleFactorYFP,
@@ -162,7 +187,8 @@ def ZUNA_SbldBlOp : ZUNA_Op<"SBLD_BL", [CfgConsumerInterface, AttrSizedOperandSe
   ];
 }
 
-// Into the buffer of the convolution engine.
+//===-- CBLD: into the convolution buffer --===//
+
 def ZUNA_CbldCfgOp : ZUNA_ConfigurationOp<"CBLD_CFG", ZUNA_CbldCfgResult, [Encoding, TileStep]>;
 def ZUNA_CbldActOp : ZUNA_LoaderOp<"CBLD_ACT", ZUNA_CbldCfgResult, ZUNA_CbldActResult,
                                    [Dependency, BufferCMode, TileStep]> {
@@ -189,6 +215,7 @@ def ZUNA_CbldThOp : ZUNA_CbldHistoryOp<"CBLD_TH", (ins UI16Attr:$sizeH), [Depend
 def ZUNA_CbldThSwOp : ZUNA_CbldHistoryOp<"CBLD_TH_SW", (ins UI16Attr:$sizeH)>;
 def ZUNA_CbldLhOp : ZUNA_CbldHistoryOp<"CBLD_LH", (ins UI16Attr:$sizeW), [Dependency]>;
 def ZUNA_CbldLhSwOp : ZUNA_CbldHistoryOp<"CBLD_LH_SW", (ins UI16Attr:$sizeW)>;
+// Takes the input of a convolution from the share buffer, not from memory.
 def ZUNA_CbldFuseOp : ZUNA_Op<"CBLD_FUSE", [CfgConsumerInterface, BufferCMode]> {
   let arguments = (ins ZUNA_CbldCfgResult:$cfg, ZUNA_SharedBuffer:$input,
                        Variadic<ZUNA_CbldHistoryResult>:$history, SI16Attr:$paddingValue);
@@ -200,7 +227,8 @@ def ZUNA_CbldFuseOp : ZUNA_Op<"CBLD_FUSE", [CfgConsumerInterface, BufferCMode]> 
   ];
 }
 
-// Constant tables.
+//===-- CFLD: tables of constants --===//
+
 def ZUNA_CfldCfgOp : ZUNA_ConfigurationOp<"CFLD_CFG", ZUNA_CfldCfgResult, [Encoding, TileStep]> {
   let arguments = (ins UI32Attr:$oc, OptionalAttr<TypeAttr>:$eweInputDataType,
                        OptionalAttr<TypeAttr>:$eweOutputDataType);
@@ -209,10 +237,13 @@ def ZUNA_CfldCfgOp : ZUNA_ConfigurationOp<"CFLD_CFG", ZUNA_CfldCfgResult, [Encod
                    CArg<"::mlir::Type", "{}">:$eweOutputDataType)>
   ];
 }
+// The lookup table of an activation.
 def ZUNA_CfldActLutOp : ZUNA_LoaderOp<"CFLD_ACT_LUT", ZUNA_CfldCfgResult, ZUNA_CfldActLutResult,
                                       [Dependency]>;
+// The second operand of an element-wise operation, with one value for each channel.
 def ZUNA_CfldBnOp : ZUNA_LoaderOp<"CFLD_BN", ZUNA_CfldCfgResult, ZUNA_EweInternalResult,
                                   [Dependency, BufferCMode, TileStep]>;
+// The slopes of a PReLU: integers have a multiplier and a shift for each channel.
 def ZUNA_CfldPreluOp : ZUNA_Op<"CFLD_PRELU", [CfgConsumerInterface, Dependency, TileStep]> {
   let arguments = (ins ZUNA_CfldCfgResult:$cfg, QIR_Shape:$mul, Optional<QIR_Shape>:$shift);
   let results = (outs ZUNA_CfldPreluResult:$result);
@@ -221,6 +252,8 @@ def ZUNA_CfldPreluOp : ZUNA_Op<"CFLD_PRELU", [CfgConsumerInterface, Dependency, 
                                            CArg<"::mlir::Value", "{}">:$shift), ", cfg, mul, shift">
   ];
 }
+// The tables of a convolution, with one value for each output: `add` has the bias, `mul` the zero
+// points of the filter, `rquMul` and `rquShift` rescale the sums.
 def ZUNA_CfldConvTablesOp : ZUNA_Op<"cfld_conv_tables",
     [CfgConsumerInterface, Dependency, TileStep, AttrSizedOperandSegments]> {
   let arguments = (ins ZUNA_CfldCfgResult:$cfg, Optional<QIR_Shape>:$add, Optional<QIR_Shape>:$mul,
@@ -235,7 +268,7 @@ def ZUNA_CfldConvTablesOp : ZUNA_Op<"cfld_conv_tables",
 
 //===-- Engines --===//
 
-// What moves a value to another place inside of the accelerator, or changes it on the spot.
+// Hands a value from one engine to another, or changes it without further operands.
 class ZUNA_MoveOp<string mnemonic, ZUNA_Node from, ZUNA_Node to, list<Trait> traits>
     : ZUNA_Op<mnemonic, traits> {
   let arguments = (ins from:$input);
@@ -263,7 +296,9 @@ def ZUNA_ConvOp : ZUNA_Op<"CONV", [Dependency, Encoding]> {
 def ZUNA_ConvToSbOp
     : ZUNA_MoveOp<"CONV_TO_SB", ZUNA_ConvResult, ZUNA_SharedBuffer, [BufferCMode, TileStep]>;
 
-// Two tensors whose channels a convolution reads as those of one.
+// A `zuna.fused_concat` has two tensors that a convolution shall read as if their channels were
+// concatenated. The pass DLF turns it into a `zuna.fused_cb_act`, where one of the tensors comes
+// from the share buffer. If that isn't possible, it concatenates them in memory.
 def ZUNA_FusedCbActOp : ZUNA_Op<"fused_cb_act", [BufferCMode]> {
   let arguments = (ins ZUNA_CbldActResult:$first, ZUNA_CbldActResult:$second);
   let results = (outs ZUNA_CbldActResult:$result);
@@ -301,6 +336,9 @@ def ZUNA_ResizeOp : ZUNA_Op<"RESIZE", [Encoding, BufferCMode, TileStep]> {
   ];
 }
 
+// One pass of the element-wise engine begins with `zuna.SB_TO_EWE_ACT1` and ends with
+// `zuna.EWE_TO_SB`. In between it has an operation (`zuna.EWE_ELW`), an activation
+// (`zuna.EWE_ACTI`) or both.
 def ZUNA_EweElwOp : ZUNA_Op<"EWE_ELW", [Dependency, BufferCMode, TileStep]> {
   let arguments = (ins ZUNA_EWEAct1Type:$act1, Optional<ZUNA_EweInternalResult>:$act2,
                        ZUNA_ElwModeAttr:$mode, QIR_DataTypeAttr:$resultDataType,
@@ -336,7 +374,7 @@ def ZUNA_SbToEweAct2Op : ZUNA_MoveOp<"SB_TO_EWE_ACT2", ZUNA_SharedBuffer, ZUNA_E
 def ZUNA_TnpsOp : ZUNA_MoveOp<"TNPS", ZUNA_SharedBuffer, ZUNA_SharedBuffer,
                               [Encoding, BufferCMode, TileStep]>;
 
-// Back to memory.
+// Stores a tensor in memory. `zuna.STE_RESHAPE` also gives it another shape.
 class ZUNA_StoreOp<string mnemonic>
     : ZUNA_Op<mnemonic, [Encoding, DramBufferInterface, Dependency, HSESyncInterface, BufferCMode,
                          TileStep]> {
@@ -352,7 +390,8 @@ def ZUNA_SteReshapeOp : ZUNA_StoreOp<"STE_RESHAPE"> {
   ];
 }
 
-// The shuffler keeps parts of a tile for the next ones.
+// The shuffler keeps the right edge (HSFL_R) or the bottom edge (HSFL_B) of each tile for later
+// tiles, or the part of a tensor that a later operation of the same flow reads (HSFL_M).
 def ZUNA_HsflCfgOp : ZUNA_MoveOp<"HSFL_CFG", ZUNA_SharedBuffer, ZUNA_HsflCfgResult,
                                  [CfgProducerInterface, Encoding, BufferCMode]>;
 class ZUNA_HsflOp<string mnemonic, dag part, list<Trait> traits = []>
@@ -370,7 +409,7 @@ def ZUNA_HsflMOp : ZUNA_HistoryOp<"HSFL_M",
     (ins UI16Attr:$firstTileStartW, UI16Attr:$firstTileStartH, UI16Attr:$firstTileEndW,
          UI16Attr:$firstTileEndH, UI16Attr:$startW, UI16Attr:$startH, UI16Attr:$endW,
          UI16Attr:$endH)>;
-// Nothing encodes these two.
+// No encoder supports these two operations.
 def ZUNA_HsflRSwOp : ZUNA_HsflOp<"HSFL_R_SW", (ins UI16Attr:$sizeW, UI16Attr:$fifoSize)>;
 def ZUNA_HsflBSwOp : ZUNA_HsflOp<"HSFL_B_SW", (ins UI16Attr:$sizeH, UI16Attr:$fifoSize)>;
 
@@ -389,7 +428,9 @@ def ZUNA_OutputTensorOp : ZUNA_Op<"output_tensor",
   let hasCanonicalizer = 1;
 }
 
-// Shows its input, which lies in memory, in another way.
+// Load views: the result lies in the memory of the input. A `zuna.tensor_load_view` is a window of
+// the input, which begins at `offsets`. `multiplier` leaves out rows, columns or images, and
+// `HWTnps` exchanges rows and columns.
 def ZUNA_TensorLoadViewOp
     : ZUNA_Op<"tensor_load_view", [TensorView<["getSource", "applyViewTransform"]>]> {
   let arguments = (ins QIR_Shape:$input, QIR_NNMultiplierAttr:$multiplier,
@@ -408,7 +449,8 @@ def ZUNA_ReshapeLoadViewOp : ZUNA_Op<"reshape_load_view",
   let hasCanonicalizer = 1;
 }
 
-// Owns the memory of its result. Its input is written into that in another way.
+// Store views: the operation owns the memory of its result, and the input becomes a part of the
+// result or is written there in another order.
 class ZUNA_StoreViewOp<string mnemonic, dag transform>
     : ZUNA_Op<mnemonic, [DramBufferInterface, TensorView<["isViewOf", "applyViewTransform"]>]> {
   let arguments = !con((ins QIR_Shape:$input), transform);
@@ -425,6 +467,7 @@ def ZUNA_TensorStoreViewOp : ZUNA_StoreViewOp<"tensor_store_view",
   ];
   let hasCanonicalizer = 1;
 }
+// Depth to space, for a whole image (single) and for one row of blocks (multiple).
 def ZUNA_D2sSingleReshapeStoreViewOp : ZUNA_StoreViewOp<"d2s_single_reshape_store_view",
     (ins UI32Attr:$d2sBlockSize, UI32Attr:$d2sPitchC, UI32Attr:$d2sPitchW,
          OptionalAttr<UnitAttr>:$DelegateActualTensor)> {
@@ -432,9 +475,13 @@ def ZUNA_D2sSingleReshapeStoreViewOp : ZUNA_StoreViewOp<"d2s_single_reshape_stor
 }
 def ZUNA_D2sMultipleReshapeStoreViewOp
     : ZUNA_StoreViewOp<"d2s_multiple_reshape_store_view", (ins UI32Attr:$d2sBlockSize)>;
+// Space to depth.
 def ZUNA_S2dStoreViewOp : ZUNA_StoreViewOp<"s2d_store_view", (ins UI32Attr:$s2dReshapePitchW)>;
+// Puts the parts of a transposed or dilated convolution together: neighbouring pixels of a part are
+// `stride` pixels apart in the result.
 def ZUNA_TnpsConvInterleaveOp
     : ZUNA_StoreViewOp<"tnps_conv_interleave", (ins QIR_NNSizeAttr:$stride)>;
+// The tensor that consists of several store views.
 def ZUNA_TensorMergeOp : ZUNA_Op<"tensor_merge",
     [DramBufferInterface, TensorView<["isViewOf", "applyViewTransform"]>]> {
   let arguments = (ins Variadic<QIR_Shape>:$inputs);
@@ -452,7 +499,8 @@ class ZUNA_ConstantOp<string mnemonic, list<string> methods, dag contents>
 }
 def ZUNA_ConstTensorOp : ZUNA_ConstantOp<"const_tensor", [], (ins QIR_DataAttr:$value)>;
 
-// Tables have a layout of their own.
+// A constant that an engine reads in a layout of its own, without rows and columns. Its contents
+// are computed from the attributes when the compiled network gets its memory.
 class ZUNA_TableOp<string mnemonic, dag contents>
     : ZUNA_ConstantOp<mnemonic, ["getBufferSize"], contents> {
   let extraClassDeclaration = [{
@@ -485,16 +533,18 @@ def ZUNA_PreluShiftConstOp : ZUNA_TableOp<"prelu_shift_const", PreluSlopes>;
 
 //===-- Control --===//
 
-// Ends a plain block. `cf.br` would do, but its dialect loads `arith` into every context: small
-// networks take 9 % longer to compile then.
+// Ends a block that isn't a flow. `cf.br` would do the same, but its dialect also loads the dialect
+// `arith` into every context: small networks would take 9 % longer to compile.
 def ZUNA_BranchOp : ZUNA_Op<"br", [Terminator]> {
   let successors = (successor AnySuccessor:$dest);
 }
-// Ends a block whose operations run as one batch of a core.
+// Ends a flow: a block whose operations run together on one core, as one batch of commands.
 def ZUNA_FlowIndicatorOp : ZUNA_Op<"flow_indicator", [TileStep, Dependency, Terminator]> {
   let arguments = (ins UI8Attr:$coreId);
   let successors = (successor AnySuccessor:$self, AnySuccessor:$next);
 }
+// Gives a signal to other cores, or to another accelerator, when `input` has been stored. A
+// `zuna.wait` stops its core until all its signals have come.
 def ZUNA_WakeUpOp : ZUNA_Op<"wake_up"> {
   let arguments = (ins QIR_Shape:$input);
   let results = (outs Optional<ZUNA_HWSemaphoreResult>:$result);
@@ -503,7 +553,8 @@ def ZUNA_WaitOp : ZUNA_Op<"wait", [Encoding, CtrlOpEncodingInterface]> {
   let arguments = (ins Variadic<ZUNA_HWSemaphoreResult>:$inputs,
                        DefaultValuedAttr<UI8Attr, "0">:$coreId);
 }
-// Computes at run time how a picture is resized.
+// Computes the scale and the start of a resize when the network runs. The first three attributes
+// are the numbers of the registers that get the results. `input` has the edges of the resized box.
 def ZUNA_CalSfOp : ZUNA_Op<"CAL_SF", [Encoding, CtrlOpEncodingInterface]> {
   let arguments = (ins UI32Attr:$scalingFactor, UI32Attr:$layerStartLow, UI32Attr:$layerStartHigh,
                        QIR_Shape:$input, UI32Attr:$inputLen, UI32Attr:$outputLen,

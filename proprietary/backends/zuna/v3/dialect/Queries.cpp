@@ -5,10 +5,13 @@
 namespace mlir::zuna::V3_0 {
 namespace {
 
-// Whether `a` stands before `b`, in the same region.
+// Returns whether `a` comes before `b`. Both must be in the same region.
 bool StandsBefore(Operation* a, Operation* b) {
   if (a->getBlock() == b->getBlock()) return a->isBeforeInBlock(b);
-  // Blocks have no numbers. Those in question are mostly neighbours, so look on from both.
+
+  // MLIR doesn't number blocks. Search forwards from both blocks at once, since they are mostly
+  // close to each other: `a` comes first if the search from its block finds the block of `b`, or if
+  // the other search reaches the end.
   Region* region = a->getParentRegion();
   for (auto fromA = a->getBlock()->getIterator(), fromB = b->getBlock()->getIterator();;) {
     if (fromA == region->end() || &*fromA == b->getBlock()) return fromA != region->end();
@@ -17,7 +20,7 @@ bool StandsBefore(Operation* a, Operation* b) {
   }
 }
 
-// The user that stands first among those that the condition holds for, or null.
+// Returns the first of the users that satisfy `condition`, or null.
 template <typename Users, typename Condition>
 Operation* FindFirst(Users&& users, Condition&& condition) {
   Operation* first = nullptr;
@@ -27,17 +30,19 @@ Operation* FindFirst(Users&& users, Condition&& condition) {
   return first;
 }
 
-// What gives the operation its first operand, or null.
+// Returns the operation that makes the first operand of `op`, or null.
 Operation* GetProducer(Operation* op) {
   return op && op->getNumOperands() ? op->getOperand(0).getDefiningOp() : nullptr;
 }
 
+// Returns `op` if it tells where the tensor `value` lies, or null.
 TensorViewInterface GetViewOf(Operation* op, Value value) {
   auto view = dyn_cast_or_null<TensorViewInterface>(op);
   return view && view.isViewOf(value) ? view : TensorViewInterface();
 }
 
-// What tells where the value lies: its producer, or else the first of its users.
+// Returns the operation that tells where the tensor `value` lies, or null. If the producer does, it
+// has precedence over the users.
 TensorViewInterface FindView(Value value) {
   if (auto view = GetViewOf(value.getDefiningOp(), value)) return view;
   return GetViewOf(FindFirst(value.getUsers(),
@@ -45,6 +50,8 @@ TensorViewInterface FindView(Value value) {
                    value);
 }
 
+// Returns how many operations tell where the tensor `value` lies and satisfy `condition`, but at
+// most `most`.
 template <typename Condition>
 uint32_t CountViews(Value value, uint32_t most, Condition&& condition) {
   const auto counts = [&](Operation* op) {
@@ -58,15 +65,17 @@ uint32_t CountViews(Value value, uint32_t most, Condition&& condition) {
   return count;
 }
 
-// The operation of this engine that works on the same pass as a table's loader.
-template <typename Engine>
-Engine FindNeighbour(Operation* loader) {
-  Operation* user = GetFirstUser(loader);
+// Returns the operation of type `Op` directly behind or before the one that uses a table, or null.
+// Both are computed in the same pass of the element-wise engine.
+template <typename Op>
+Op FindNeighbour(Operation* tableLoader) {
+  Operation* user = GetFirstUser(tableLoader);
   if (!user) return {};
-  if (auto next = dyn_cast_or_null<Engine>(GetFirstUser(user))) return next;
-  return dyn_cast_or_null<Engine>(GetProducer(user));
+  if (auto next = dyn_cast_or_null<Op>(GetFirstUser(user))) return next;
+  return dyn_cast_or_null<Op>(GetProducer(user));
 }
 
+// Returns null for a null value, too: optional operands have none.
 template <typename Loader>
 Loader GetLoader(Value value) {
   return value ? value.getDefiningOp<Loader>() : Loader();
@@ -90,7 +99,8 @@ uint8_t GetCoreId(Operation* op) {
 
 std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name) {
   const Location location = op->getLoc();
-  // The importer gives two names: the id and the name. Of equal ones MLIR keeps one.
+  // The importer puts two names into the location: the layer's id and its name. MLIR keeps only one
+  // of them when they are equal.
   auto id = dyn_cast<NameLoc>(location), layer = id;
   auto fused = dyn_cast<FusedLoc>(location);
   if (fused && fused.getLocations().size() == 2) {
@@ -130,10 +140,12 @@ bool IsTensor(Value value) { return isa<qir::ShapeType>(value.getType()); }
 DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInterface>* views) {
   while (auto view = FindView(value)) {
     const Value source = view.getSource();
-    if (source == value) return dyn_cast<DramBufferInterface>(view.getOperation());
+    const bool ownsBuffer = source == value;
+    if (ownsBuffer) return dyn_cast<DramBufferInterface>(view.getOperation());
     if (views) views->push_back(view);
     value = source;
   }
+  // No view: the tensor has its buffer from the operation that makes it.
   return dyn_cast_or_null<DramBufferInterface>(value.getDefiningOp());
 }
 
@@ -151,8 +163,9 @@ void GetPitch(Value value, BufferPitch& pitch) {
 }
 
 BufferPitch GetInputPitch(Operation* loader) {
+  constexpr unsigned kInput = 1;  // operand 0 is the loader's configuration
   BufferPitch pitch;
-  GetPitch(loader->getOperand(1), pitch);
+  GetPitch(loader->getOperand(kInput), pitch);
   return pitch;
 }
 
@@ -176,7 +189,7 @@ BufferPitch GetHistoryPitch(Operation* shuffler) {
 }
 
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch) {
-  const uint32_t offset = static_cast<uint64_t>(pitch.base) % (16 / pitch.elemBytes);
+  const uint32_t offset = static_cast<uint64_t>(pitch.base) % (kLineBytes / pitch.elemBytes);
   if (WalkToInterfaceOp(pitch.value).getBufferCMode() != 4) return {offset, 0};
   return {offset % 4, offset / 4};
 }
@@ -185,8 +198,8 @@ uint32_t CountTensorViews(Value value, uint32_t most) {
   return CountViews(value, most, [](TensorViewInterface) { return true; });
 }
 uint32_t CountTensorHolders(Value value, uint32_t most) {
-  return CountViews(value, most,
-                    [&](TensorViewInterface view) { return view.getSource() == value; });
+  const auto ownsBuffer = [&](TensorViewInterface view) { return view.getSource() == value; };
+  return CountViews(value, most, ownsBuffer);
 }
 
 //===-- Convolutions --===//
@@ -194,6 +207,7 @@ uint32_t CountTensorHolders(Value value, uint32_t most) {
 ConvOp GetConvolution(Operation* op) {
   while ((op = GetFirstUser(op))) {
     if (auto convolution = dyn_cast<ConvOp>(op)) return convolution;
+    // Only these operations can stand between a constant and its convolution.
     if (!isa<CbldActOp, CbldFuseOp, CbldWtOp, CfldConvTablesOp, FusedCbActOp, ReshapeLoadViewOp,
              TensorLoadViewOp>(op)) {
       break;

@@ -7,99 +7,116 @@
 #include "proprietary/backends/zuna/v3/dialect/Notes.h"
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 
-// What no operation knows alone. Where several operations use a value, the first is the one that
-// stands first.
+// Questions about operations that only their neighbours can answer: which convolution uses this
+// loader, where does this tensor lie in memory?
+//
+// Where several operations use a value, "first user" means the first in the order of the function.
 
 namespace mlir::zuna::V3_0 {
 
 //===-- Operations --===//
 
-// The end of a flow; null for a plain block.
+// Returns the operation that ends the block if it is a flow, or null for any other block.
 FlowIndicatorOp GetFlow(Block& block);
-// The core that executes the operation: its flow's, or the one that it names itself.
+// Returns the core that executes the operation. An operation outside of a flow names its core
+// itself.
 uint8_t GetCoreId(Operation* op);
 
-// The id of the layer that the operation was made for, and its name. Nothing when the location
-// doesn't tell.
+// Returns the id of the layer that the operation was made for, and sets `name` to the layer's name.
+// Both come from the operation's location: returns std::nullopt if it holds no layer.
 std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name = nullptr);
 
-// Null when nobody uses a result.
+// Returns null if no operation uses a result of `op`.
 Operation* GetFirstUser(Operation* op);
-Operation* GetSecondUser(Operation* op);  // the first user of the first user
-// Those that the condition holds for, as they stand. A result can have very many others.
+// Returns the first user of the first user, or null.
+Operation* GetSecondUser(Operation* op);
+// Returns the users of `op` that satisfy `condition`, in the order of the function. Only these are
+// sorted, since a result can have thousands of users.
 SmallVector<Operation*, 4> GetUsersInOrder(Operation* op, function_ref<bool(Operation*)> condition);
 
 //===-- Where tensors lie in memory --===//
 
-// False for what one engine hands to another.
+// Returns false for a value that one engine hands to another inside of the accelerator.
 bool IsTensor(Value value);
-// The owner of the memory in which the value lies, or null. `views` gets what lies between them,
-// the one next to the value first.
+// Returns the operation that owns the memory in which the tensor `value` lies, or null. `views`
+// gets the views that lead from the tensor to this owner, in this order.
 DramBufferInterface WalkToInterfaceOp(Value value,
                                       SmallVectorImpl<TensorViewInterface>* views = nullptr);
-// What identifies the buffer of an operation: the source of a view, else the first result.
+// Returns the value that stands for the whole buffer of `op`: the source of a view, or else the
+// first result.
 Value GetBufferRoot(Operation* op);
-// Describes where the value lies. The kind of the record must be set before.
+// Describes where the tensor `value` lies. `pitch.kind` must be set before.
 void GetPitch(Value value, BufferPitch& pitch);
-// The same for what a loader loads.
+// Returns where the tensor lies that the loader reads.
 BufferPitch GetInputPitch(Operation* loader);
-// And for the part of it that "SliceBeginSizes" leaves.
+// Returns the same, but begins behind the elements that the note SliceBeginSizes leaves out.
 BufferPitch GetSlicePitch(Operation* loader);
-// What a `zuna.HSFL_R`, `_B` or `_M` keeps.
+// Returns where a `zuna.HSFL_R`, `zuna.HSFL_B` or `zuna.HSFL_M` keeps its part of a tile.
 BufferPitch GetHistoryPitch(Operation* shuffler);
 
-// What lies before the data in the 16 bytes where it begins: so many channels and, where pixels
-// have four each, so many whole pixels.
+// Memory is read in lines of 16 bytes, and a tensor that is a part of another one may begin inside
+// of a line. Returns how many channels lie before it in its first line and, if the buffer has
+// channel mode 4, how many whole pixels.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch);
 
-// How many operations tell where the value lies. Among these, the holders tell it by themselves; a
-// value should have one. Neither counts on above `most`: thousands can use a value.
+// Returns how many operations tell where the tensor `value` lies, but at most `most`: thousands of
+// operations can use a tensor, and callers only ask whether there are one or two.
 uint32_t CountTensorViews(Value value, uint32_t most);
+// Counts only the operations that would own the tensor's memory. In the end there must be one.
 uint32_t CountTensorHolders(Value value, uint32_t most);
 
 //===-- Convolutions --===//
 
-// The convolution that a loader, a filter or a table serves, or null.
+// Returns the convolution that uses a loader, a filter or a table, or null.
 ConvOp GetConvolution(Operation* op);
-// Its stride; 1 for a transposed one, whose stride is in the layout of its filter.
+// Returns the stride of this convolution, but 1 if it is transposed: then the layout of the filter
+// accounts for the stride.
 quiren::NNSize GetConsumerStride(Operation* op);
 
-// Depths are 1 for a convolution of pictures.
+// The depths are 1 unless the convolution is a 3-D one.
 uint8_t GetInputDepth(ConvOp convolution);
 uint8_t GetFilterDepth(ConvOp convolution);
-uint16_t GetDepthPadding(ConvOp convolution);  // in front in the low byte, behind in the high one
+uint16_t GetDepthPadding(ConvOp convolution);  // low byte: in front; high byte: behind
 bool IsDilated(ConvOp convolution);
 ConvWeightMode GetProducerWeightMode(ConvOp convolution);
-// Whether the convolution reads two tensors as one.
+// Returns whether the convolution reads two tensors as if they were concatenated.
 bool IsActFromFusion(ConvOp convolution);
-// By how many elements the input misses a multiple of 16 bytes. 0 for one that doesn't lie in
-// memory.
+// Returns how many channels lie before the input in its first 16 bytes of memory. Returns 0 for an
+// input that is concatenated or comes from the share buffer.
 uint32_t GetActAlignment(ConvOp convolution);
 
-// Whether the network computes the filter.
+// Returns whether the network computes the filter.
 bool IsWeightNonConstant(CbldWtOp loader);
-// Whether the filter's layout can be compressed.
+// Returns whether a filter of this convolution can be compressed.
 bool HasCompressibleWeightMode(CbldWtOp loader);
-// The filter as it was repacked, or null.
+// Returns the filter if the pass FilterRepacking has laid it out for the engine, or null.
 RepackWeightOp GetSparseRepack(CbldWtOp loader);
-// Whether that leaves out a frequent value, and this value, filling 16 bits.
+// Returns whether the filter is compressed: then it leaves out its most frequent value.
 bool HasSparseWeight(CbldWtOp loader);
+// Returns the value that a compressed filter leaves out. An 8-bit value stands in both bytes.
 uint16_t SparseValue(CbldWtOp loader);
 
 //===-- Element-wise operations --===//
 
+// The element-wise engine computes an operation (`zuna.EWE_ELW`), an activation (`zuna.EWE_ACTI`)
+// or both in one pass, which begins with `zuna.SB_TO_EWE_ACT1` and ends with `zuna.EWE_TO_SB`.
+
 bool IsMultiplyingElwMode(ElwMode mode);
-// The slopes of the activation that follows on a `zuna.CFLD_BN` or comes before it, or null.
+// Given the `zuna.CFLD_BN` of an operation, returns the loader of slopes for the activation in the
+// same pass, or null.
 CfldPreluOp FindActivationPrelu(Operation* op);
-// The factors of the element-wise operation next to the activation of a `zuna.CFLD_PRELU`, or null.
+// Given the `zuna.CFLD_PRELU` of an activation, returns the loader of the operation's values for
+// each channel in the same pass, or null.
 CfldBnOp FindElementwiseBatchNorm(Operation* op);
-// The activation and the element-wise operation that lead to a `zuna.EWE_TO_SB`, each null without.
+// Returns the activation and the operation of the pass that a `zuna.EWE_TO_SB` ends. Either is null
+// if the pass doesn't have it.
 std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op);
-// The start of the element-wise pass that leads to the operation, or null.
+// Returns the beginning of the pass to which `op` belongs, or null.
 SbToEweAct1Op FindSbToEweAct1(Operation* op);
-// The end of the pass before, whose stored result the operation loads, or null.
+// Given the `zuna.SB_TO_EWE_ACT1` of a pass, returns the end of an earlier pass whose result was
+// stored in memory and is now this pass's input, or null.
 EweToSbOp FindEweToSbThroughSte(Operation* op);
-// The coefficient of the activation that reads a `zuna.act_lut_const`.
+// Returns the coefficient of the activation that reads a `zuna.act_lut_const`, or 1 if it has none.
 float GetActivationAlpha(Operation* op);
 
 }  // namespace mlir::zuna::V3_0

@@ -62,10 +62,12 @@ bool BufferAnalysis::RequireAligned(ValueRange values, Position position) {
 
 bool BufferAnalysis::RequireEqual(ValueRange values) {
   const SmallVector<Record> records = Collect(values);
-  const auto differs = [&](Position position, uint8_t Requirement::*extent) {
+  // Returns whether not all records have the same number of channels, or pixels, before them.
+  const auto differs = [&](Position position, uint8_t Requirement::*count) {
     const auto get = [&](const Record& record) {
+      // A tensor that will be copied begins a line.
       const bool counts = !((record.exempt | record.requirement->requested) & position);
-      return counts ? record.requirement->*extent : 0;
+      return counts ? record.requirement->*count : 0;
     };
     return llvm::any_of(records, [&](const Record& r) { return get(r) != get(records.front()); });
   };
@@ -74,7 +76,7 @@ bool BufferAnalysis::RequireEqual(ValueRange values) {
   return Request(records, positions);
 }
 
-// --- What operations need ---
+// --- What each operation declares and needs: handleBufferCModeRequirement ---
 
 static bool DeclareTensor(Operation* loader, const BufferPitch& pitch, BufferAnalysis& analysis) {
   const auto [channel, pixel] = SplitLineOffset(pitch);
@@ -88,16 +90,18 @@ bool SbldAct2Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return !getEnableCBroadcast() && DeclareTensor(*this, GetSlicePitch(*this), analysis);
 }
 bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  constexpr int64_t kTableLine = 128;  // bytes
+  // Tables must begin at a multiple of 128 bytes.
+  constexpr int64_t kTableLineBytes = 128;
   const BufferPitch pitch = GetInputPitch(*this);
-  const uint8_t begin = pitch.base * pitch.elemBytes % kTableLine;
+  const uint8_t begin = pitch.base * pitch.elemBytes % kTableLineBytes;
   const bool isDeclared = analysis.Declare(getResult(), (*this)->getOpOperand(1), begin, 0);
   return analysis.RequireAligned(getResult(), BufferAnalysis::kChannel) || isDeclared;
 }
 
 bool CbldActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   if (getInput().getDefiningOp<FusedConcatOp>()) return false;
-  // The loader's address has all bits, so pixels may lie anywhere.
+  // The loader's command has a whole address, not just the number of a line. So it doesn't matter
+  // how many pixels lie before the tensor.
   const uint8_t channel = SplitLineOffset(GetInputPitch(*this)).first;
   const bool isDeclared = analysis.Declare(getResult(), (*this)->getOpOperand(1), channel, 0);
   if (!GetConvolution(*this)->hasAttr(notes::CannotHaveInvalidC)) return isDeclared;
@@ -148,7 +152,8 @@ bool EweToSbOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return LinkInput(*this, analysis);
 }
 bool EweElwOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  if (getAct2() && getAct2().getDefiningOp<CfldBnOp>()) {
+  const bool readsTable = getAct2() && getAct2().getDefiningOp<CfldBnOp>();
+  if (readsTable) {
     analysis.Link(getAct1(), getResult());
     return analysis.RequireAligned(getAct1(), BufferAnalysis::kChannel);
   }

@@ -7,26 +7,29 @@
 
 namespace mlir::zuna::V3_0 {
 
-// Which tensors must be copied before an engine can read them.
+// Finds the tensors that must be copied before an engine can read them.
 //
-// Memory and the shared buffer are made of lines of 16 bytes. A tensor that is a part of another
-// one may begin inside of a line, at some channel, and where lines hold several pixels, at some
-// pixel. It keeps that position on its way through the engines. Some don't mind; others want their
-// tensor to begin a line, or two tensors to begin at the same position. Loaders declare where
-// theirs begins, engines ask for a copy where they can't go on with it.
+// Memory and the share buffer consist of lines of 16 bytes. A tensor that is a part of another
+// tensor may begin inside of a line: behind some channels and, if lines hold several pixels, behind
+// some pixels. It keeps this position on its way from engine to engine. Some engines don't mind.
+// Others need a tensor that begins a line, or two tensors that begin at the same position.
+//
+// Operations that load a tensor declare where it begins. Operations that can't go on with such a
+// tensor ask for a copy, which begins a line.
 class BufferAnalysis {
  public:
   enum Mode : uint32_t {
-    kAsNeeded = 1,
-    kAlways = 2  // copies whatever doesn't begin a line
+    kAsNeeded = 1,  // copies a tensor only if an engine needs it
+    kAlways = 2     // copies every tensor that doesn't begin a line
   };
+  // What lies before a tensor in its first line.
   enum Position : uint8_t { kChannel = 1, kPixel = 2, kAny = kChannel | kPixel };
 
-  // An operand of a loader that reads memory. Its copy begins a line.
+  // A tensor that a loader reads from memory.
   struct Requirement {
-    OpOperand* operand = nullptr;
-    uint8_t channel = 0, pixel = 0;
-    uint8_t requested = 0;  // because of these positions
+    OpOperand* operand = nullptr;    // of the loader
+    uint8_t channel = 0, pixel = 0;  // how many of them lie before the tensor in its line
+    uint8_t requested = 0;           // which of these positions an engine can't go on with
 
     uint8_t Positions() const { return (channel ? kChannel : 0) | (pixel ? kPixel : 0); }
     bool NeedsCopy() const { return requested != 0; }
@@ -34,38 +37,45 @@ class BufferAnalysis {
 
   explicit BufferAnalysis(Mode mode) : mode_(mode) {}
 
-  // Asks all operations of the flow; whether one of them wants a copy.
+  // Lets the operations of the flow declare their tensors and ask for copies. Returns whether one
+  // of them asked for a copy.
   bool Analyze(Block& flow);
 
   const std::vector<std::unique_ptr<Requirement>>& Requirements() const { return requirements_; }
-  // Whether the value may begin inside of a line.
+  // Returns whether the value may begin inside of a line.
   bool IsShifted(Value value) const;
 
-  // --- For operations. All answer whether they want a copy ---
+  // --- For operations. A function that returns a bool returns whether it asked for a copy ---
 
-  // The result holds what the operand names, which begins there in its line.
+  // Declares `result`, the tensor that a loader reads as `operand`. `channel` channels and `pixel`
+  // pixels lie before it in its first line.
   bool Declare(Value result, OpOperand& operand, uint8_t channel, uint8_t pixel);
-  // The result begins a line.
+  // Declares a result that begins a line.
   void DeclareAligned(Value result);
-  // The result begins where the inputs do. After a resize pixels lie elsewhere.
+  // Declares a result that begins at the same position as the inputs. With `movesPixels`, pixels
+  // get new places, so that only the channels before the input still matter.
   void Link(ValueRange inputs, Value result, bool movesPixels = false);
-  // These positions must be the begin of a line.
+  // Asks for copies of tensors that have such a `position` before them.
   bool RequireAligned(ValueRange values, Position position);
-  // The values must begin at the same position.
+  // Asks for copies unless all loaded tensors from which the values come begin at the same
+  // position.
   bool RequireEqual(ValueRange values);
 
  private:
+  // A loaded tensor from which a value was computed.
   struct Record {
     Requirement* requirement;
-    uint8_t exempt;  // positions that don't matter any more
+    uint8_t exempt;  // positions that don't matter any more for this value
   };
+  // Returns the records of all these values.
   SmallVector<Record> Collect(ValueRange values) const;
+  // Asks for copies of the tensors that have one of `positions` before them.
   static bool Request(ArrayRef<Record> records, uint8_t positions);
 
   const Mode mode_;
   std::vector<std::unique_ptr<Requirement>> requirements_;
   DenseMap<Value, SmallVector<Record, 2>> records_;
-  Requirement aligned_;
+  Requirement aligned_;  // stands for all values that begin a line
 };
 
 }  // namespace mlir::zuna::V3_0

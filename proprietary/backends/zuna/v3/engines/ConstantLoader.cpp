@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// Loads tables of constants for the convolution and the element-wise engine.
+// The commands of CFLD, which loads tables of constants for the convolution engine and for the
+// element-wise engine. `…_upd` fields of CFLD_CFG tell which tables are loaded.
 
 namespace mlir::zuna::V3_0 {
 
@@ -8,6 +9,7 @@ using namespace quiren::zuna3;
 
 namespace {
 
+// Sets the field `address` to where the table lies in memory. Does nothing if `table` is null.
 template <typename Command>
 void SetTable(CommandBuilder<Command>& command, typename Command::Field address, Value table) {
   if (!table) return;
@@ -16,6 +18,7 @@ void SetTable(CommandBuilder<Command>& command, typename Command::Field address,
   SetAddress(command, address, pitch);
 }
 
+// Adds a command that loads tables to the places on the chip that stand on `loader`.
 template <typename Command>
 CommandBuilder<Command>& AddTable(EngineCmdGroup& group, Operation* loader) {
   auto& command = group.Add<Command>();
@@ -59,7 +62,9 @@ void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
   auto& command = AddTable<CFLD_CONV>(group, loader);
   SetTable(command, CFLD_CONV::add_const_addr, loader.getAdd());
   if (!loader.getMul()) return;
-  // A filter with a scale for each output has zero points, factors and shifts.
+
+  // A filter that is quantised per channel also needs a zero point, a factor and a shift for each
+  // output.
   cfg.Set(CFLD_CFG::conv_mul_upd, 1).Set(CFLD_CFG::rqu_mul_upd, 1).Set(CFLD_CFG::rqu_shift_upd, 1);
   SetTable(command, CFLD_CONV::mul_const_addr, loader.getMul());
   auto& rescaling = group.Add<CFLD_RQU>();

@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// The transposer, and what runs between flows.
+// The command of the transposer, and the commands that a core executes by itself, without an
+// engine: they can also stand between flows.
 
 namespace mlir::zuna::V3_0 {
 
@@ -16,17 +17,19 @@ LogicalResult TnpsOp::encode(CmdStreamAssembler& assembler) {
 }
 
 LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
-  SmallVector<Operation*, kMostSignals> signals;
+  SmallVector<Operation*, kMaxSignalsOfCommand> signals;
   for (Value input : getInputs()) signals.push_back(input.getDefiningOp());
+  // An operation without inputs waits for a signal of the graph, whose number it has itself.
   if (signals.empty()) {
     if (!(*this)->hasAttr(notes::hseId)) return ReportNoEncoder(*this);
     signals.push_back(*this);
   }
+
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
   for (ArrayRef<Operation*> rest = signals; !rest.empty();) {
-    const ArrayRef<Operation*> some = rest.take_front(kMostSignals);
-    SetSignals(group.Add<WAIT_VID>(), WAIT_VID::mrv_id_0, some);
-    rest = rest.drop_front(some.size());
+    const ArrayRef<Operation*> next = rest.take_front(kMaxSignalsOfCommand);
+    SetSignals(group.Add<WAIT_VID>(), WAIT_VID::mrv_id_0, next);
+    rest = rest.drop_front(next.size());
   }
   group.Emit();
   return success();
@@ -35,9 +38,11 @@ LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
 LogicalResult CalSfOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
   auto& command = group.Add<CAL_SF>();
+  // The registers that get the results.
   command.Set(CAL_SF::rd0, getScalingFactor());
   command.Set(CAL_SF::rd1, getLayerStartLow());
   command.Set(CAL_SF::rd2, getLayerStartHigh());
+  // The columns or rows of the image, and of the result.
   command.Set(CAL_SF::imm1, getInputLen());
   command.Set(CAL_SF::imm2, getOutputLen());
   BufferPitch pitch;

@@ -5,8 +5,9 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 #include "proprietary/backends/zuna/weights/ConvolutionTables.h"
 
-// The convolution engine: `dde_` fields tell how it reads, `conv_` fields how it sums, `rqu_`
-// fields what becomes of the sums.
+// The command of the convolution engine, CONV_CFG. Its `dde_` fields tell how the engine reads the
+// input and the filter, `conv_` fields how it sums up the products, and `rqu_` fields how it turns
+// the sums into the result.
 
 namespace mlir::zuna::V3_0 {
 
@@ -43,6 +44,7 @@ class ConvolutionEncoder {
   void Set(CONV_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
   int64_t Get(const IntegerNote& note) const { return GetIntAttr(op_, note); }
 
+  // Which kind of convolution it is, with its stride.
   void SetKind() {
     const ConvMode mode = op_.getMode();
     const uint32_t multiplier = Get(notes::DwMultiplier);
@@ -54,10 +56,11 @@ class ConvolutionEncoder {
       function = ConvolutionFunction::kDepthwise;
     } else if (mode == ConvMode::Dw) {
       function = ConvolutionFunction::kDepthMultiplied;
-      Set(CONV_CFG::dde_dw1ton_size, llvm::Log2_32(multiplier) - 1);
+      Set(CONV_CFG::dde_dw1ton_size, llvm::Log2_32(multiplier) - 1);  // 0 stands for 2
     }
     cfg_.Set(CONV_CFG::dde_func, function);
     Set(CONV_CFG::dde_deconv_en, mode == ConvMode::TnpsConv);
+
     const NNSize steps = GetSteps(op_);
     Set(CONV_CFG::dde_dilated_en, IsDilated(op_));
     Set(CONV_CFG::dde_stride_w, steps.width);
@@ -73,7 +76,7 @@ class ConvolutionEncoder {
     Set(CONV_CFG::dde_wt_h, filter_[Dimensions::H]);
     Set(CONV_CFG::dde_wt_k, output_[Dimensions::C]);
     Set(CONV_CFG::dde_conv_weight_mode, GetWeightModeCode(mode));
-    Set(CONV_CFG::dde_ob_c_2XACC, ComputesTwice(mode));
+    Set(CONV_CFG::dde_ob_c_2XACC, UsesTwoAccumulators(mode));
     Set(CONV_CFG::dde_dynamic_wt_en, isComputed_);
     const bool isSparse = HasSparseWeight(filterLoader_);
     if (isSparse) {
@@ -86,14 +89,17 @@ class ConvolutionEncoder {
   static bool IsDepthwise(ConvWeightMode mode) {
     return mode == ConvWeightMode::WgtDW || mode == ConvWeightMode::WgtDynamicDW;
   }
-  bool ComputesTwice(ConvWeightMode mode) const {
+  // Returns whether each lane of the engine sums up two results at once.
+  bool UsesTwoAccumulators(ConvWeightMode mode) const {
     if (IsDepthwise(mode)) return quiren::zuna::IsAsym8Bit(input_.type);
     return mode == ConvWeightMode::Wgt2OC || mode == ConvWeightMode::WgtOC8 ||
            mode == ConvWeightMode::WgtFCActZeroSkip;
   }
 
-  // The engine can leave out products with 0 in the input where windows don't reach too far.
+  // Returns whether the engine can skip zeros of the input, which makes it faster.
   bool CanSkipZeros(bool isSparse) {
+    // It can't with these layouts of the filter, with a compressed filter that leaves out another
+    // value than 0, or with an input that has a zero point.
     const ConvWeightMode mode = filterLoader_.getWeightMode();
     if ((isSparse && SparseValue(filterLoader_) != 0) || quiren::zuna::IsAsym8Bit(input_.type) ||
         mode == ConvWeightMode::Wgt4OC || mode == ConvWeightMode::WgtDynamicConv ||
@@ -101,13 +107,17 @@ class ConvolutionEncoder {
         mode == ConvWeightMode::WgtFCActZeroSkip) {
       return false;
     }
+
+    // The window must not be too large for its step. If the engine computes several pixels at once,
+    // their windows count as one.
     using quiren::qir::Dimensions;
     const NNSize pixels = GetPixelsAtOnce(mode), &stride = op_.getStride();
     const NNSize steps = {stride.width * pixels.width, stride.height * pixels.height};
     const NNSize window = {filter_[Dimensions::W] + (pixels.width - 1) * stride.width,
                            filter_[Dimensions::H] + (pixels.height - 1) * stride.height};
     const auto fits = [](uint32_t extent, uint32_t step) {
-      return extent <= (step <= 4 ? 5 * step : 31);
+      const uint32_t maxExtent = step <= 4 ? 5 * step : 31;
+      return extent <= maxExtent;
     };
     if (fits(window.width, steps.width) && fits(window.height, steps.height)) return true;
     quiren::LogInfo(
@@ -117,15 +127,19 @@ class ConvolutionEncoder {
     return false;
   }
 
+  // Where input and filter lie in the convolution buffer, and how their tiles share it.
   void SetBuffers() {
+    constexpr uint32_t kLayersOf3D = 2;
     const int64_t actMode = Get(notes::ActWorkMode), filterMode = Get(notes::WgtWorkMode);
     Set(CONV_CFG::dde_acti_buf_ctrl_mode,
-        op_.getMode() == ConvMode::Conv3D ? 2 : GetBufferMode(actMode));
+        op_.getMode() == ConvMode::Conv3D ? kLayersOf3D : GetBufferMode(actMode));
     Set(CONV_CFG::dde_wt_buf_ctrl_mode, GetBufferMode(filterMode));
-    const uint32_t leading = GetActAlignment(op_);
+
+    // The engine reads whole lines of 16 bytes, with the channels that lie before the input.
+    const uint32_t leadingChannels = GetActAlignment(op_);
     const bool isRing = op_->hasAttr(notes::DlfCbRing);
-    Set(CONV_CFG::dde_front_invalid_c_size, leading);
-    Set(CONV_CFG::dde_tile_ic, leading + Get(notes::TileIC));
+    Set(CONV_CFG::dde_front_invalid_c_size, leadingChannels);
+    Set(CONV_CFG::dde_tile_ic, leadingChannels + Get(notes::TileIC));
     Set(CONV_CFG::dde_cb_act1_start, Get(isRing ? notes::ActCbShift : notes::Act1Start));
     Set(CONV_CFG::dde_early_start_enable_a,
         (op_.getMode() != ConvMode::Fc || isRing) && !isHybrid_);
@@ -142,6 +156,7 @@ class ConvolutionEncoder {
     }
   }
 
+  // The tables that CFLD loads, with one value for each output.
   void SetTables() {
     auto tables =
         op_.getTables() ? op_.getTables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
@@ -154,14 +169,17 @@ class ConvolutionEncoder {
     SetFromAttrs(cfg_, op_,
                  {{CONV_CFG::dde_wait_cfld_conv, notes::cfld_conv.wait},
                   {CONV_CFG::rqu_wakeup_conv_cfld, notes::conv_cfld.wakeup}});
-    // Each phase of a transposed convolution has a row of addends of its own.
+    // A transposed convolution has a row of addends for each of its filters, filled up to a
+    // multiple of 16 outputs.
     if (tables.getAdd() && tables.getAdd().getDefiningOp<ConvAddConstOp>() &&
         op_.getMode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type)) {
       const uint64_t outputs = qir::GetValueShape(tables.getAdd()).GetNumElements();
-      Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / 64);
+      constexpr uint32_t kOutputsOfUnit = 64;  // of the field
+      Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / kOutputsOfUnit);
     }
   }
 
+  // How products are summed up. Sums of 16-bit products are shifted to fit into 32 bits.
   void SetSums() {
     Set(CONV_CFG::conv_gcu_tc_en, quiren::qir::IsSignedInteger(input_.type) || isHybrid_);
     Set(CONV_CFG::conv_acc_sat_en, 1);
@@ -174,13 +192,15 @@ class ConvolutionEncoder {
     } else if (filter_.IsQuantized()) {
       Set(CONV_CFG::conv_quant_mul_const, filter_.GetZeroPoint());
     }
-    // Addends make up for the input's zero point, unless the network computes the filter.
+    // The table of addends accounts for the input's zero point. This isn't possible if the network
+    // computes the filter: then the engine has to do it.
     if (isComputed_ && quiren::zuna::IsAsym8Bit(input_.type)) {
       Set(CONV_CFG::conv_dynamic_wt_asymq8_en, 1);
       Set(CONV_CFG::conv_quant_mulwt_const, input_.GetZeroPoint());
     }
   }
 
+  // The factor between the sums and the result. Floats need none, unless the filter is quantised.
   void SetRescaling() {
     using quiren::qir::IsFloat;
     if (IsFloat(input_.type) && IsFloat(output_.type) && !isHybrid_) return;
@@ -189,11 +209,12 @@ class ConvolutionEncoder {
     Set(CONV_CFG::rqu_use_scale, 1);
     Set(CONV_CFG::rqu_fp_exp_bias, factor.exponent);
     Set(CONV_CFG::rqu_add_const, factor.zeroPoint);
-    if (filter_.IsPerChannelQuantized()) return;  // the others come from tables
+    if (filter_.IsPerChannelQuantized()) return;  // tables have the multipliers and shifts
     Set(CONV_CFG::rqu_mul_const, factor.multiplier);
     Set(CONV_CFG::rqu_shift_const, factor.shift - Get(notes::Acc40BitShiftLength));
   }
 
+  // The type of the result, and where the engine writes it.
   void SetResult() {
     Set(CONV_CFG::rqu_data_out_type, GetTypeCode(output_.type));
     Set(CONV_CFG::rqu_out_tc_en, HasSign(output_.type));
@@ -201,10 +222,12 @@ class ConvolutionEncoder {
       const uint32_t elementSize = quiren::zuna::GetElementByteSize(output_.type);
       Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get(notes::TileOC) + 15) / 16 * elementSize);
     }
+
     auto mover = dyn_cast_or_null<ConvToSbOp>(GetFirstUser(op_));
     if (!mover) return;
     Operation* writer = mover;
     if (mover->hasAttr(notes::IsDirectLink)) {
+      // The element-wise engine takes the result at once, and writes its own to the share buffer.
       Set(CONV_CFG::rqu_direct2ewe, 1);
       while (!isa<EweToSbOp>(writer)) writer = GetFirstUser(writer);
     }
@@ -219,8 +242,8 @@ class ConvolutionEncoder {
   CommandBuilder<CONV_CFG>& cfg_;
   CbldWtOp filterLoader_;
   const quiren::qir::Shape &input_, &filter_, &output_;
-  const bool isComputed_;  // the filter, by the network
-  const bool isHybrid_;    // a filter of 8 bits for halves
+  const bool isComputed_;  // the network computes the filter
+  const bool isHybrid_;    // the input has half precision, and the filter 8 bits
 };
 
 }  // namespace

@@ -20,23 +20,26 @@ uint32_t GetInputMode(quiren::qir::DataType input, quiren::qir::DataType filter)
 }
 
 uint32_t GetWeightModeCode(ConvWeightMode mode) {
+  enum : uint32_t { kOneOutput, kTwoOutputs, kFourOutputs, kDepthwise };  // of a lane at a time
   switch (mode) {
     case ConvWeightMode::Wgt2OC:
-      return 1;
+      return kTwoOutputs;
     case ConvWeightMode::Wgt4OC:
     case ConvWeightMode::WgtFCBatch1248:
     case ConvWeightMode::WgtFCActZeroSkip:
-      return 2;
+      return kFourOutputs;
     case ConvWeightMode::WgtDW:
-      return 3;
+      return kDepthwise;
     default:
-      return 0;
+      return kOneOutput;
   }
 }
 
 uint32_t GetBufferMode(int64_t workMode) {
-  if (workMode == 3) return 0;
-  return workMode == 4 ? 3 : workMode;
+  // Only these two modes have another number in commands than in notes.
+  constexpr int64_t kOneTileAtATime = 3, kLayersOf3D = 4;
+  if (workMode == kOneTileAtATime) return 0;
+  return workMode == kLayersOf3D ? 3 : workMode;
 }
 
 quiren::NNSize GetSteps(ConvOp convolution) {
@@ -46,9 +49,9 @@ quiren::NNSize GetSteps(ConvOp convolution) {
 LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal) {
   const bool isDilated = IsDilated(convolution);
   const auto check = [&](uint32_t step, StringRef direction) -> LogicalResult {
-    if (step == 1 || step == 2 || step == 4 || step == 8 || (step == 3 && !isDilated)) {
-      return success();
-    }
+    const bool isSupported =
+        step == 1 || step == 2 || step == 4 || step == 8 || (step == 3 && !isDilated);
+    if (isSupported) return success();
     return op->emitError(isDilated ? "dilated rate " : "stride ")
            << direction << " '" << step << "' is unsupported.";
   };

@@ -2,24 +2,26 @@
 
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// What a convolution and the loader in front of it are told alike.
+// Values of fields that the commands of a convolution and of its loader have in common.
 
 namespace mlir::zuna::V3_0 {
 
-// How many pixels the engine computes at once with a filter of this layout.
+// Returns how many columns and rows of the result the engine computes at once with this layout of
+// the filter.
 quiren::NNSize GetPixelsAtOnce(ConvWeightMode mode);
 
-// DataFormat of the input, with its own number for 16 bits with an Int8 filter.
+// Returns the DataFormat of the input. 16-bit data with an Int8 filter has a format of its own.
 uint32_t GetInputMode(quiren::qir::DataType input, quiren::qir::DataType filter);
-// The layout's number in commands.
+// Returns the number that stands for the filter's layout in commands.
 uint32_t GetWeightModeCode(ConvWeightMode mode);
-// The number of "ActWorkMode" or "WgtWorkMode" in commands.
+// Returns the number that stands for the note ActWorkMode or WgtWorkMode in commands.
 uint32_t GetBufferMode(int64_t workMode);
 
-// The dilation, or else the stride.
+// Returns the dilation of a dilated convolution, and the stride of any other. Commands have the
+// same fields for both.
 quiren::NNSize GetSteps(ConvOp convolution);
-// Engines take steps of 1, 2, 4 and 8, as a stride also 3. Reports others on `op`, in the words of
-// its engine: `horizontal` is what it calls a width.
+// Fails if the engines don't support this stride or dilation, with an error on `op`. `horizontal`
+// is the word for the width in the error's text, in which engines differ.
 LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal);
 
 }  // namespace mlir::zuna::V3_0

@@ -1,8 +1,9 @@
 #include "proprietary/backends/zuna/v3/engines/ConvolutionFields.h"
 #include "proprietary/backends/zuna/v3/engines/WeightSize.h"
 
-// Brings input and filter of a convolution into the convolution buffer. The input comes from
-// memory, from the shared buffer, or from both, and what the shuffler has kept of it from memory.
+// The commands of CBLD, which loads the input and the filter of a convolution into the convolution
+// buffer. The input comes from memory, from the share buffer, or from both. If it comes from the
+// share buffer, the edges of earlier tiles come from memory, where the shuffler has kept them.
 
 namespace mlir::zuna::V3_0 {
 
@@ -22,7 +23,7 @@ class ConvolutionLoaderEncoder {
     Set(CBLD_CFG::cbld_dde_w_tr_dist, filterMode == 0);
     Set(CBLD_CFG::acti_buf_ctrl_mode, GetBufferMode(actMode));
     Set(CBLD_CFG::wt_buf_ctrl_mode, GetBufferMode(filterMode));
-    Set(CBLD_CFG::cb_row_cnt, 8);
+    Set(CBLD_CFG::cb_row_cnt, 8);  // always the same, and only for scheduling
 
     LogicalResult result = success();
     for (Operation* user : detail::GetCfgConsumers(op_)) {
@@ -35,6 +36,8 @@ class ConvolutionLoaderEncoder {
  private:
   void Set(CBLD_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
+  // Encodes an operation that uses the configuration. Each is one more command, except for a
+  // `zuna.CBLD_FUSE`, which only sets fields of the configuration.
   LogicalResult EncodeUser(Operation* user) {
     if (auto input = dyn_cast<CbldActOp>(user)) return AddInput(input);
     if (auto input = dyn_cast<CbldFuseOp>(user)) return SetSharedInput(input);
@@ -53,8 +56,9 @@ class ConvolutionLoaderEncoder {
     return success();
   }
 
-  // What doesn't depend on where the input comes from.
+  // Sets the fields that don't depend on where the input comes from.
   LogicalResult SetInput(Operation* loader, ConvOp convolution, int16_t paddingValue) {
+    // From one window to the next; if several pixels are computed at once, between groups of them.
     quiren::NNSize steps = convolution.getDilationRate();
     if (!IsDilated(convolution)) {
       const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
@@ -73,20 +77,23 @@ class ConvolutionLoaderEncoder {
     return CheckSteps(convolution, loader, "width");
   }
 
+  // Loads the input, or one part of a concatenated input, from memory.
   LogicalResult AddInput(CbldActOp loader) {
     readsMemory_ = true;
     ConvOp convolution = GetConvolution(loader);
     const bool isFullyConnected = convolution.getMode() == ConvMode::Fc;
+
     const BufferPitch pitch = GetInputPitch(loader);
     Set(CBLD_CFG::pitch_c, pitch.pitchW);
     Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, notes::ste_cbld_act.wait));
     auto& command = group_.Add<CBLD_ACT>();
     SetAddress(command, CBLD_ACT::baddr, pitch);
-    command.Set(CBLD_ACT::baddr_3_0, GetBytesInUnit(pitch));
+    command.Set(CBLD_ACT::baddr_3_0, GetBytesInLine(pitch));
     command.Set(CBLD_ACT::pitch_w, pitch.pitchH);
-    command.Set(CBLD_ACT::pitch_h, isFullyConnected ? pitch.pitchN : ToUnits(pitch, pitch.pitchN));
+    command.Set(CBLD_ACT::pitch_h, isFullyConnected ? pitch.pitchN : ToLines(pitch, pitch.pitchN));
     command.Set(CBLD_ACT::tile_ic_1, GetIntAttr(convolution, notes::TileIC1));
     command.Set(CBLD_ACT::ring_start, ~0u).Set(CBLD_ACT::ring_end, ~0u);
+
     if (isFullyConnected) {
       Set(CBLD_CFG::fc_en, 1);
       Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, notes::FcBatch)));
@@ -101,6 +108,7 @@ class ConvolutionLoaderEncoder {
     return SetInput(loader, convolution, loader.getPaddingValue());
   }
 
+  // Takes the input, or one part of a concatenated input, from the share buffer.
   LogicalResult SetSharedInput(CbldFuseOp loader) {
     readsSharedBuffer_ = true;
     ConvOp convolution = GetConvolution(loader);
@@ -123,7 +131,10 @@ class ConvolutionLoaderEncoder {
     const quiren::qir::Shape& input = convolution.getActShape().getShape();
     const bool isComputed = IsWeightNonConstant(loader);
     const bool isHybrid = quiren::zuna::V3_0::IsHybridFloatConv(input.type, filter.type);
-    Set(CBLD_CFG::wt_src, !isComputed ? 1 : convolution.getMode() == ConvMode::Conv ? 2 : 3);
+    enum : uint32_t { kPacked = 1, kComputedPlain, kComputedOther };
+    Set(CBLD_CFG::wt_src, !isComputed                               ? kPacked
+                          : convolution.getMode() == ConvMode::Conv ? kComputedPlain
+                                                                    : kComputedOther);
     Set(CBLD_CFG::wt_compress, HasSparseWeight(loader));
     Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, notes::ste_cbld_wt.wait));
     Set(CBLD_CFG::wt_early_start_en, loader->hasAttr(notes::WgtEarlyStart));
@@ -142,31 +153,40 @@ class ConvolutionLoaderEncoder {
     command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.getWeightMode()));
     command.Set(CBLD_WT::it_mode, GetInputMode(input.type, filter.type));
     command.Set(CBLD_WT::wt_c, filter[Dimensions::C]);
-    command.Set(CBLD_WT::wt_oc, filter[0] / GetFilterForm(loader).slices);
+    const uint32_t outputs = filter[0];
+    command.Set(CBLD_WT::wt_oc, outputs / GetFilterForm(loader).slices);
     command.Set(CBLD_WT::wt_f_size, filter[Dimensions::H] * filter[Dimensions::W]);
     SetFromAttrs(command, convolution,
                  {{CBLD_WT::wt0_start, notes::Wt0Start}, {CBLD_WT::wt1_start, notes::Wt1Start}});
     return success();
   }
 
-  // Of the rows or columns that the shuffler has kept, the last `size`.
+  // Loads the edge of an earlier tile: the last `size` of the `kept` rows or columns that the
+  // shuffler has kept. `sizeField` is the field that holds their number.
   template <typename Command, typename Shuffler>
-  void AddStrip(Shuffler shuffler, typename Command::Field field, uint16_t size, uint16_t kept) {
+  void AddStrip(Shuffler shuffler, typename Command::Field sizeField, uint16_t size,
+                uint16_t kept) {
     const BufferPitch pitch = GetHistoryPitch(shuffler);
     const int64_t step = isa<HsflROp>(shuffler) ? pitch.pitchW : pitch.pitchH;
     auto& command = group_.Add<Command>();
     SetAddress(command, Command::baddr, pitch, step * (kept - size));
-    command.Set(field, size).Set(Command::pitch_w, pitch.pitchH);
+    command.Set(sizeField, size).Set(Command::pitch_w, pitch.pitchH);
     command.Set(Command::fifo_size, shuffler.getFifoSize());
     SetFromAttrs(command, shuffler, {{Command::init_offset, notes::FifoInitOffset}});
     if (!historyPitch_) historyPitch_ = pitch.pitchW;
   }
 
+  // Tells where the input comes from, after all other operations have been encoded.
   void SetSources() {
+    // af_src is 0 for memory, and 1 for the share buffer. If the input has a part from each, the
+    // field tells where the second part comes from.
     const bool isFromMemory = readsMemory_ && !readsSharedBuffer_;
     Set(CBLD_CFG::af_src, readsMemory_ && readsSharedBuffer_ ? isSecondPart_ : !isFromMemory);
+    // ae_src is 1 if the whole input comes from memory. Otherwise it tells which edges of earlier
+    // tiles are loaded: 1 stands for rows, 2 for columns, 3 for both.
     Set(CBLD_CFG::ae_src, isFromMemory ? 1 : 2 * keptColumns_ + keptRows_);
     if (isFromMemory) return;
+
     Set(CBLD_CFG::wait_hsfl_cbld,
         HasAnyMark(op_, {notes::hsfl_r_cbld.wait, notes::hsfl_b_cbld.wait}));
     if (historyPitch_ && !readsMemory_) Set(CBLD_CFG::pitch_c, *historyPitch_);
@@ -176,9 +196,9 @@ class ConvolutionLoaderEncoder {
   EngineCmdGroup& group_;
   CommandBuilder<CBLD_CFG>& cfg_;
   bool readsMemory_ = false, readsSharedBuffer_ = false;
-  bool isSecondPart_ = false;  // what comes from the shared buffer, of a concatenation
-  bool keptRows_ = false, keptColumns_ = false;
-  std::optional<int64_t> historyPitch_;
+  bool isSecondPart_ = false;  // the share buffer has the second part of a concatenated input
+  bool keptRows_ = false, keptColumns_ = false;  // the edges of earlier tiles that are loaded
+  std::optional<int64_t> historyPitch_;          // between the columns of these edges
 };
 
 }  // namespace

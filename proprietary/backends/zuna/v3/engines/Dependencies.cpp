@@ -1,13 +1,15 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/engines/DependencyAnalysis.h"
 
-// What operations tell the analysis. Channels that end at a loader or at the shuffler are waited
-// for by its configuration, the command with the fields for them.
+// What each operation tells the analysis: analyzeDependency. A loader or the shuffler waits and
+// wakes with its configuration operation (getCfgOp), since that one's command has the fields for
+// signals.
 
 namespace mlir::zuna::V3_0 {
 namespace {
 
-// Whether columns are kept for the next tile, not rows.
+// Returns whether the next tile lies to the right, not below: then the shuffler keeps columns for
+// it, not rows.
 bool WalksXBeforeY(Operation* op) {
   const auto mode =
       static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), notes::TileWalkerMode));
@@ -18,7 +20,7 @@ bool WalksXBeforeY(Operation* op) {
 
 void FlowIndicatorOp::analyzeDependency(DependencyAnalysis& analysis) { analysis.EndFlow(*this); }
 
-// --- From the store engine to loaders ---
+// --- Loaders wait until the store engine has written what they read ---
 
 static void AddStore(Operation* store, DependencyAnalysis& analysis) {
   for (const Channel& channel :
@@ -43,10 +45,12 @@ void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
   analysis.WaitForProducers(*this, inputs, notes::ste_sbld);
 }
 
-// --- From constants to the engines that use them ---
+// --- Engines wait for tables of constants, and the loader until a table has been read ---
 
-// A pass of the element-wise engine can have factors and slopes. They are loaded one behind the
-// other: the loader that stands first waits for its place, the other one wakes the engine.
+// One pass of the element-wise engine can use two tables: factors (CFLD_BN) and slopes
+// (CFLD_PRELU). They are loaded one after the other, and share one signal in each direction: the
+// first loader waits for the release of the place, and the second one wakes the engine. `other` is
+// the loader of the second table, or null.
 static void AddConstants(Operation* loader, Operation* other, DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
   if (!other || other->isBeforeInBlock(loader)) {
@@ -56,6 +60,7 @@ static void AddConstants(Operation* loader, Operation* other, DependencyAnalysis
     analysis.OpenReleaseChannel(loader, table, notes::ewe_cfld_const);
   }
 }
+// Lets `user` wait for the table of `loader`, and release its place.
 static void UseConstants(Operation* user, Operation* loader, Operation* other,
                          DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
@@ -67,11 +72,14 @@ static void UseConstants(Operation* user, Operation* loader, Operation* other,
 
 void CfldBnOp::analyzeDependency(DependencyAnalysis& analysis) {
   AddConstants(*this, FindActivationPrelu(*this), analysis);
-  // The network may have computed the factors. One command waits for all of them.
+
+  // The network may have computed the factors. Then the configuration waits for the tensors of all
+  // its loaders at once, which the first loader arranges.
   SmallVector<Value, 2> inputs;
   for (Operation* user : cast<CfgProducerInterface>(getCfgOp()).getCfgConsumers()) {
     if (!isa<CfldBnOp>(user)) continue;
-    if (inputs.empty() && user != *this) return;
+    const bool isFirst = inputs.empty();
+    if (isFirst && user != *this) return;
     inputs.push_back(user->getOperand(1));
   }
   analysis.WaitForProducers(getCfgOp(), inputs, notes::ste_cfld);
@@ -106,7 +114,7 @@ void ConvOp::analyzeDependency(DependencyAnalysis& analysis) {
   analysis.CloseReleaseChannel(*this, getTables(), notes::conv_cfld);
 }
 
-// --- Between the shuffler and the loaders that bring back what it keeps ---
+// --- The shuffler, and the loaders of what it keeps, wait for each other ---
 
 void HsflROp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;

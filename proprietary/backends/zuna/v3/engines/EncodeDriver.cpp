@@ -12,13 +12,14 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// The tensor whose memory the value lies in.
+// Returns the tensor that takes the whole buffer in which the tensor `value` lies.
 Value GetRoot(Value value) {
   SmallVector<TensorViewInterface> views;
   WalkToInterfaceOp(value, &views);
   return views.empty() ? value : views.back().getSource();
 }
 
+// Writes the first commands of a batch, which tell the engines about its tiles.
 void EncodeFlowConfig(FlowIndicatorOp flow, CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFG);
   auto& command = group.Add<CFG_FLOW>();
@@ -55,7 +56,8 @@ void EncodeFlowConfig(FlowIndicatorOp flow, CmdStreamAssembler& assembler) {
   group.Emit();
 }
 
-// Reports look for the layers of a batch under numbers that follow each other.
+// Adds the layers that a batch computes to `origins`, each layer once. Reports expect consecutive
+// keys: the first layer of a batch has the core in bits 32 and up, and the batch in bits 16 to 31.
 void AddOrigins(Block& flow, uint32_t core, uint32_t batch,
                 quiren::platforms::OpOriginMap& origins) {
   uint64_t key = uint64_t{core} << 32 | uint64_t{batch} << 16;
@@ -86,7 +88,7 @@ void AssignObjectIds(ModuleOp module, ObjectIdFunction getId) {
 LogicalResult EncodeModule(ModuleOp module, MutableArrayRef<CmdStreamAssembler> cores,
                            quiren::platforms::OpOriginMap* origins) {
   bool isSound = true;
-  // Null, and an error, for a core that isn't there.
+  // Reports an error and returns null if the operation names a core that doesn't exist.
   const auto getCore = [&](Operation* op) -> CmdStreamAssembler* {
     const uint8_t core = GetCoreId(op);
     if (core < cores.size()) return &cores[core];
@@ -96,6 +98,7 @@ LogicalResult EncodeModule(ModuleOp module, MutableArrayRef<CmdStreamAssembler> 
   };
   for (func::FuncOp function : module.getOps<func::FuncOp>()) {
     for (Block& block : function.getBody()) {
+      // All operations of a flow run on its core. In other blocks, each operation names its own.
       FlowIndicatorOp flow = GetFlow(block);
       CmdStreamAssembler* const flowCore = flow ? getCore(flow) : nullptr;
       if (flow && !flowCore) continue;
@@ -112,6 +115,7 @@ LogicalResult EncodeModule(ModuleOp module, MutableArrayRef<CmdStreamAssembler> 
       if (flow) flowCore->EndBatch();
     }
   }
+
   for (const CmdStreamAssembler& core : cores) {
     isSound &= core.IsSound();
     if (!core.HasOpenBatch()) continue;

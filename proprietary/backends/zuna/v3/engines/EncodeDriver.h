@@ -9,25 +9,30 @@
 #include "qir/serialization/ObjectDeclTable.h"
 #include "qir/serialization/OpOriginMap.h"
 
-// From a module whose tiles and buffers are settled to the programs of the cores.
+// Turns a module into the programs of the accelerator's cores. Its tiles, buffers and dependencies
+// must be settled.
 
 namespace mlir::zuna::V3_0 {
 
-// Commands name buffers by the ids of their objects, which stand in the module as "objectId" on the
-// operations that define the tensors. `getId` is asked for each buffer that has none, in the order
-// of the module. Signals between cores are numbered by position.
+// Gives each buffer an object id, by which commands refer to it until it has an address. The id
+// becomes the note `objectId` of the operation that defines the tensor. Calls `getId` for each
+// buffer without this note, in the order of the module. Signals between cores are numbered in the
+// same order.
 using ObjectIdFunction = llvm::function_ref<uint64_t(DramBufferInterface owner)>;
 void AssignObjectIds(ModuleOp module, ObjectIdFunction getId);
 
-// Each flow becomes a batch of its core. `origins`, unless null, gets the layers of each batch.
-// Fails when an operation can't be encoded, which is reported on it, and when the commands don't
-// fit into a stream, which is logged.
+// Appends the commands of each flow to the program of its core, as one batch. Unless `origins` is
+// null, it gets the layers that each batch computes.
+//
+// Fails if an operation can't be encoded, with an error on this operation, or if the commands don't
+// fit into a program, which is logged.
 LogicalResult EncodeModule(ModuleOp module,
                            MutableArrayRef<quiren::zuna::V3_0::CmdStreamAssembler> cores,
                            quiren::platforms::OpOriginMap* origins = nullptr);
 
-// Declares the buffer in which the value lies, and returns its object's id. Nothing when it is a
-// constant that can't be written, which has been logged.
+// Adds the buffer in which the tensor `value` lies to `objects`, unless it is there already, and
+// returns its object id. Logs an error and returns std::nullopt for a constant of an unsupported
+// type.
 std::optional<uint64_t> RegisterBuffer(Value value, quiren::dla::ObjectDeclTable& objects);
 
 }  // namespace mlir::zuna::V3_0

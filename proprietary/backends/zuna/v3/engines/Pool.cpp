@@ -1,6 +1,6 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// The pooling engine pools and resizes.
+// The commands of the pooling engine, which pools and resizes.
 
 namespace mlir::zuna::V3_0 {
 
@@ -34,6 +34,7 @@ PoolFunction GetFunction(PoolMode mode) {
   return PoolFunction::kNone;
 }
 
+// Adds the command POOL_CFG, with the fields that pools and resizes have in common.
 CommandBuilder<POOL_CFG>& AddConfiguration(EngineCmdGroup& group, Operation* op, PoolMode mode) {
   auto& cfg = group.Add<POOL_CFG>().Set(POOL_CFG::func, GetFunction(mode));
   SetReadBanks(cfg, op);
@@ -41,7 +42,8 @@ CommandBuilder<POOL_CFG>& AddConfiguration(EngineCmdGroup& group, Operation* op,
   return cfg;
 }
 
-// A scale of 0 reads the same place everywhere; the engine wants the smallest step instead.
+// Returns the scale of a resize in 2^-23. With a scale of 0, all pixels of the result come from the
+// same place. The engine doesn't accept 0, and gets the smallest scale instead.
 int64_t EncodeScale(FloatAttr scale) {
   const auto fixed = quiren::zuna::V3_0::EncodePoolRecip(scale.getValueAsDouble());
   return std::max<int64_t>(int64_t{fixed.high} << 32 | fixed.low, 1);
@@ -72,7 +74,8 @@ LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
   return success();
 }
 
-// Either the loader of the same flow tells which places are read, or this command does.
+// The loader tells which pixels the engine reads (SBLD_BL). If the input comes from another engine,
+// there is no loader, and POOL_FUSE_BL tells it.
 LogicalResult ResizeOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
   auto& cfg = AddConfiguration(group, *this, getMode());

@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// Brings tensors from memory into the shared buffer, and parts that the shuffler has kept.
+// The commands of SBLD, which loads tensors from memory into the share buffer, together with what
+// the shuffler has kept of earlier tiles.
 
 namespace mlir::zuna::V3_0 {
 
@@ -8,19 +9,20 @@ using namespace quiren::zuna3;
 
 namespace {
 
+// Sets the fields that tell where a tensor lies in memory.
 template <typename Command>
 void SetTensor(CommandBuilder<Command>& command, const BufferPitch& pitch) {
   const auto [channel, pixel] = SplitLineOffset(pitch);
   command.Set(Command::front_invalid_c_size, channel);
   command.Set(Command::invalid_x_size_1c4c, pixel);
   SetAddress(command, Command::addr, pitch);
-  command.Set(Command::pitch_h, ToUnits(pitch, pitch.pitchN));
+  command.Set(Command::pitch_h, ToLines(pitch, pitch.pitchN));
   command.Set(Command::pitch_w, pitch.pitchH);
   command.Set(Command::pitch_c, pitch.pitchW);
   command.Set(Command::ring_start, ~0u).Set(Command::ring_end, ~0u);
 }
 
-// Rows or columns from the buffer in which the shuffler keeps them.
+// Adds a command that loads the rows or columns that the shuffler has kept.
 template <typename Command, typename Shuffler>
 CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Shuffler shuffler) {
   const BufferPitch pitch = GetHistoryPitch(shuffler);
@@ -30,9 +32,10 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Shuffler shuffler) {
       .Set(Command::fifo_size, shuffler.getFifoSize());
 }
 
-void AddPlaces(EngineCmdGroup& group, SbldBlOp op) {
+// Adds the command that tells a resize which pixels to read.
+void AddResizePlaces(EngineCmdGroup& group, SbldBlOp op) {
   auto& command = group.Add<SBLD_BL>();
-  // They are all numbers of registers, or none is.
+  // An `…_idf` field is 1 if the field that it belongs to holds the number of a register.
   for (const auto field :
        {SBLD_BL::sfx_layer_start_sign_35_32_idf, SBLD_BL::sfy_layer_start_sign_35_32_idf,
         SBLD_BL::sfx_layer_start_31_0_idf, SBLD_BL::sfy_layer_start_31_0_idf,
@@ -49,6 +52,8 @@ void AddPlaces(EngineCmdGroup& group, SbldBlOp op) {
   command.Set(SBLD_BL::input_act_w, op.getInputHW().width);
 }
 
+// Sets the banks of the share buffer to which the first and the second tensor are written, and
+// which engines read them there.
 void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
   cfg.Set(SBLD_CFG::wsbuf_mode, 1);
   SetFromAttrs(cfg, op,
@@ -56,6 +61,7 @@ void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
                 {SBLD_CFG::act1_wsbuf_endaddr, notes::WSBufEndAddr1},
                 {SBLD_CFG::act2_wsbuf_startaddr, notes::WSBufStartAddr2},
                 {SBLD_CFG::act2_wsbuf_endaddr, notes::WSBufEndAddr2}});
+  // One field tells which engines read the tensors. If there are two, it tells this of the second.
   cfg.Set(SBLD_CFG::wsbuf_consumer,
           GetIntAttr(op, op->hasAttr(notes::WSBufConsumers2) ? notes::WSBufConsumers2
                                                              : notes::WSBufConsumers1));
@@ -76,6 +82,7 @@ LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
   cfg.Set(SBLD_CFG::wakeup_sbld_hsfl_rb,
           HasAnyMark(*this, {notes::sbld_hsfl_r.wakeup, notes::sbld_hsfl_b.wakeup}));
 
+  // Each operation that uses this configuration is one more command.
   LogicalResult result = success();
   bool loadsFirst = false, loadsSecond = false, loadsHistory = false;
   for (Operation* user : detail::GetCfgConsumers(*this)) {
@@ -111,11 +118,13 @@ LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
           .Set(SBLD_MH::pitch_c, GetHistoryPitch(middle.getInput().getDefiningOp()).pitchW);
     } else if (auto places = dyn_cast<SbldBlOp>(user)) {
       cfg.Set(SBLD_CFG::sbld_bl_en, 1);
-      AddPlaces(group, places);
+      AddResizePlaces(group, places);
     } else {
       result = ReportNoEncoder(user);
     }
   }
+
+  // 1 stands for the first tensor alone, 2 for both tensors, and 3 for any other combination.
   if (loadsHistory || (loadsSecond && !loadsFirst)) {
     cfg.Set(SBLD_CFG::func, 3);
   } else {

@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// The shuffler keeps parts of a tile in memory, for the tiles that come next.
+// The commands of the shuffler (HSFL), which keeps parts of a tile in memory: the right or the
+// bottom edge for later tiles, or the part that a later operation of the same flow reads.
 
 namespace mlir::zuna::V3_0 {
 
@@ -8,9 +9,10 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// How many signals may be on their way, as the command counts them.
+// Returns the value of a `…_cnt_dist` field, which tells how many signals a channel may hold.
 int64_t EncodeCount(int64_t count) { return count ? 2 * count - 1 : 0; }
 
+// Adds a command that keeps an edge.
 template <typename Command, typename Op>
 CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
   const BufferPitch pitch = GetHistoryPitch(op);
@@ -35,9 +37,10 @@ LogicalResult HsflCfgOp::encode(CmdStreamAssembler& assembler) {
           HasAnyMark(*this, {notes::hsfl_r_sbld.wakeup, notes::hsfl_b_sbld.wakeup}));
   cfg.Set(HSFL_CFG::wakeup_hsfl_cbld,
           HasAnyMark(*this, {notes::hsfl_r_cbld.wakeup, notes::hsfl_b_cbld.wakeup}));
-  const int64_t columns = GetIntAttr(*this, notes::sbld_hsfl_r.count);
+  // A flow has signals for the right edges or for the bottom edges, never for both.
+  const int64_t rightCount = GetIntAttr(*this, notes::sbld_hsfl_r.count);
   cfg.Set(HSFL_CFG::hist_rb_cnt_dist,
-          EncodeCount(columns ? columns : GetIntAttr(*this, notes::sbld_hsfl_b.count)));
+          EncodeCount(rightCount ? rightCount : GetIntAttr(*this, notes::sbld_hsfl_b.count)));
   cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(GetIntAttr(*this, notes::sbld_hsfl_mid.count)));
 
   LogicalResult result = success();

@@ -1,6 +1,6 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// The store engine writes results to memory.
+// The commands of the store engine (STE), which writes results to memory.
 
 namespace mlir::zuna::V3_0 {
 
@@ -8,6 +8,7 @@ using namespace quiren::zuna3;
 
 namespace {
 
+// Returns whether no store follows in the same flow.
 bool IsLastStore(Operation* store) {
   for (Operation* op = store->getNextNode(); op; op = op->getNextNode()) {
     if (isa<HSESyncInterface>(op)) return false;
@@ -15,19 +16,21 @@ bool IsLastStore(Operation* store) {
   return true;
 }
 
-// The convolution whose result is stored as it comes, or null.
+// Returns the convolution whose result is stored, or null if another engine has changed it.
 ConvOp GetStoredConvolution(Value input) {
   auto mover = input.getDefiningOp<ConvToSbOp>();
   return mover ? mover.getInput().getDefiningOp<ConvOp>() : ConvOp();
 }
 
-// Whether pixels that the engine writes side by side would leave gaps in the dense buffer.
+// Returns whether the engine has to reshape the result to write it without gaps. Otherwise it can
+// only write to a dense buffer if each pixel takes whole lines of 16 bytes. Pixels of four channels
+// may lie side by side in a line: then each row has to take whole lines.
 bool NeedsReshape(Operation* store, const BufferPitch& pitch) {
   if (!pitch.dense) return false;
   if (pitch.pitchW < 4) return true;
-  const bool isByFours =
+  const bool sharesLines =
       pitch.pitchW == 4 && GetIntAttr(store, notes::BufferCModeRequirement) != kDefaultCMode;
-  return (isByFours ? pitch.pitchH : pitch.pitchW) * pitch.elemBytes % 16 != 0;
+  return (sharesLines ? pitch.pitchH : pitch.pitchW) * pitch.elemBytes % kLineBytes != 0;
 }
 
 void AddReshape(EngineCmdGroup& group, const quiren::qir::Shape& input,
@@ -43,11 +46,12 @@ void AddReshape(EngineCmdGroup& group, const quiren::qir::Shape& input,
       .Set(STE_RESHAPE::reshape_size_c, to[Dimensions::C]);
 }
 
-// `input` is what comes in when the store engine shall give it another shape, else null.
+// Adds the command STE_CFG. If the engine shall give its input another shape, `input` is the shape
+// that it has now; otherwise it is null.
 LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
                           CmdStreamAssembler& assembler) {
   const auto signals = GetUsersInOrder(store, [](Operation* user) { return isa<WakeUpOp>(user); });
-  if (signals.size() > kMostSignals) {
+  if (signals.size() > kMaxSignalsOfCommand) {
     return store->emitError("too many operations wait for this result");
   }
 
@@ -60,9 +64,11 @@ LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
   }
   ConvOp convolution = GetStoredConvolution(store->getOperand(0));
   const bool isFullyConnected = convolution && convolution.getMode() == ConvMode::Fc;
-  // Four pixels at once: the pixels of a row lie closer than a unit.
+  // If a transposed convolution computes four pixels at once, its pixels can lie closer than 16
+  // bytes. Then the pitch between them is given in bytes.
+  constexpr int64_t kBlockOfFourPixels = 9;
   const bool hasClosePixels = convolution && convolution.getMode() == ConvMode::TnpsConv &&
-                              GetIntAttr(convolution, notes::Blk0) == 9;
+                              GetIntAttr(convolution, notes::Blk0) == kBlockOfFourPixels;
 
   EngineCmdGroup group = assembler.NewGroup(Engine::STE);
   auto& cfg = group.Add<STE_CFG>();
@@ -79,13 +85,14 @@ LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
   }
 
   SetAddress(cfg, STE_CFG::act_addr, pitch);
-  cfg.Set(STE_CFG::act_addr_3_0, GetBytesInUnit(pitch));
+  cfg.Set(STE_CFG::act_addr_3_0, GetBytesInLine(pitch));
   cfg.Set(STE_CFG::act_pitch_c, pitch.pitchW);
   cfg.Set(STE_CFG::act_pitch_w, pitch.pitchH);
   cfg.Set(STE_CFG::act_pitch_h,
-          hasClosePixels ? pitch.pitchN * pitch.elemBytes : ToUnits(pitch, pitch.pitchN));
+          hasClosePixels ? pitch.pitchN * pitch.elemBytes : ToLines(pitch, pitch.pitchN));
   cfg.Set(STE_CFG::s2b_pitch_h,
-          input || isFullyConnected ? pitch.pitchNCopy : ToUnits(pitch, pitch.pitchNCopy));
+          input || isFullyConnected ? pitch.pitchNCopy : ToLines(pitch, pitch.pitchNCopy));
+  // No boundary, and no ring: the highest addresses.
   cfg.Set(STE_CFG::act_addr_boundary, ~0u).Set(STE_CFG::act_addr_boundary_3_0, 15);
   cfg.Set(STE_CFG::ring_start, ~0u).Set(STE_CFG::ring_end, ~0u);
   if (input) {
@@ -99,7 +106,7 @@ LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
 }  // namespace
 
 LogicalResult SteOp::encode(CmdStreamAssembler& assembler) {
-  return EncodeStore(*this, nullptr, assembler);
+  return EncodeStore(*this, /*input=*/nullptr, assembler);
 }
 
 LogicalResult SteReshapeOp::encode(CmdStreamAssembler& assembler) {

@@ -9,8 +9,11 @@
 #include "proprietary/backends/zuna/weights/ConvolutionTables.h"
 #include "proprietary/backends/zuna/weights/LookupTable.h"
 
-// Sizes and contents of constants. Fillers run when the operations are gone, but not their context:
-// they keep references to its types and bytes.
+// The size (getBufferSize) and the contents (getConstantData) of constants that engines read.
+//
+// getConstantData returns a filler: a function that writes the contents later, when the operations
+// no longer exist, but the MLIR context still does. So a filler may keep references to the
+// context's types and bytes, but not to operations.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -26,13 +29,15 @@ constexpr auto kTarget = quiren::compiler::TargetId::ZUNA_3_0;
 
 ArrayRef<uint8_t> GetBytes(Attribute data) { return cast<qir::BytesAttr>(data).getBytes(); }
 
+// Logs that the type isn't supported, and returns an empty filler.
 ObjectFiller Refuse(DataType type) {
   quiren::LogError("Unsupported data type: {}", type);
   return {};
 }
 
-// Of a value for each output of a convolution. A transposed one has several filters for each, and
-// reads a row of values for each of these filters.
+// The layout of a table with one value for each output of a convolution. A transposed convolution
+// has several filters, and the table has a row for each of them. Each row is filled up to a
+// multiple of 16 values.
 struct TableRows {
   TableRows(Value table, const Shape& filter, bool isTransposed)
       : outputs(qir::GetValueShape(table).GetNumElements()), columns(outputs) {
@@ -43,27 +48,28 @@ struct TableRows {
   uint64_t GetNumEntries() const { return columns * count; }
 
   uint64_t outputs;
-  uint64_t columns;  // with the room behind the outputs
+  uint64_t columns;  // of a row: one for each output, and the rest
   uint64_t count = 1;
 };
 
-// `make` answers the values of all rows, or of the first one.
+// Returns a filler that writes the values of `make()` row by row. If `make()` returns only one row,
+// all rows are the same.
 template <typename Make>
 ObjectFiller FillRows(const TableRows& rows, Make make) {
   return [rows, make](uint8_t* destination, uint64_t size) {
     std::memset(destination, 0, size);
     const auto values = make();
-    const uint64_t row = rows.outputs * sizeof values[0];
+    const uint64_t rowBytes = rows.outputs * sizeof values[0];
     for (uint64_t i = 0; i < rows.count; ++i) {
       const uint64_t to = i * rows.columns * sizeof values[0];
       const uint64_t from = values.size() >= (i + 1) * rows.outputs ? i * rows.outputs : 0;
-      if (to + row > size || values.size() < rows.outputs) return;
-      std::memcpy(destination + to, values.data() + from, row);
+      if (to + rowBytes > size || values.size() < rows.outputs) return;
+      std::memcpy(destination + to, values.data() + from, rowBytes);
     }
   };
 }
 
-// The rest is 0.
+// Returns a filler that writes the values of `make()`, and zeros behind them.
 template <typename Make>
 ObjectFiller FillValues(Make make) {
   return [make](uint8_t* destination, uint64_t size) {
@@ -74,11 +80,12 @@ ObjectFiller FillValues(Make make) {
   };
 }
 
+// Returns by how many bits the sums of 16-bit products are shifted right. They need more than 32.
 uint8_t GetAccumulatorShift(ConvOp convolution) {
   return convolution ? GetIntAttr(convolution, notes::Acc40BitShiftLength) : 0;
 }
 
-//===-- Addends --===//
+//===-- Addends: the bias, and what makes up for the input's zero point --===//
 
 template <typename Op>
 TableRows GetAddendRows(Op op) {
@@ -87,17 +94,19 @@ TableRows GetAddendRows(Op op) {
   return {op.getResult(), op.getWeightType().getShape(), isTransposed};
 }
 
-// One element for each output: their size tells the type.
+// Returns the bias with its type, which only the size of the elements tells.
 Elements GetBias(ArrayRef<uint8_t> bytes, uint64_t outputs, const Shape& input) {
   if (!IsFloat(input.type)) return {DataType::Int32, bytes};
   return {bytes.size() == 2 * outputs ? DataType::Float16 : DataType::Float32, bytes};
 }
 
+// `weights` is empty if the network computes the filter.
 template <typename Op>
 ObjectFiller FillAddends(Op op, ArrayRef<uint8_t> weights) {
   const Shape &input = op.getConvInputType().getShape(), &filter = op.getWeightType().getShape();
   if (!GetDataClass(input.type) || !GetDataClass(filter.type)) return Refuse(input.type);
   if (op.getMode() == ConvMode::Nop && IsAsym8Bit(input.type)) return Refuse(input.type);
+
   const TableRows rows = GetAddendRows(op);
   ConvOp convolution = GetConvolution(op);
   ConvolutionOperands operands(input, filter, op.getConvOutputType().getShape());
@@ -105,12 +114,13 @@ ObjectFiller FillAddends(Op op, ArrayRef<uint8_t> weights) {
   operands.bias = GetBias(GetBytes(op.getBiasAttr()), rows.outputs, input);
   operands.isDepthwise = op.getMode() == ConvMode::Dw;
   if (convolution) operands.filterDepth = GetFilterDepth(convolution);
+
   const bool isWide = BaseType(input.type) == DataType::Int16;
   const uint8_t shift = isWide ? GetAccumulatorShift(convolution) : 0;
   return FillRows(rows, [operands, shift] { return MakeBiasTable(operands, shift); });
 }
 
-//===-- Factors --===//
+//===-- Factors: multipliers and shifts that turn sums into results --===//
 
 template <typename Op>
 TableRows GetFactorRows(Op op) {
@@ -119,6 +129,7 @@ TableRows GetFactorRows(Op op) {
           convolution && convolution.getMode() == ConvMode::TnpsConv};
 }
 
+// Returns a filler for the values of `make(operands, outputs)`.
 template <typename Op, typename Make>
 ObjectFiller FillFactors(Op op, Make make) {
   const ConvolutionOperands operands(op.getConvInputType().getShape(),
@@ -133,13 +144,14 @@ ObjectFiller FillFactors(Op op, Make make) {
   });
 }
 
-//===-- Slopes --===//
+//===-- Slopes of a PReLU --===//
 
 template <typename Op>
 uint64_t GetNumSlopes(Op op) {
   return op.getAlphaType().getShape().GetNumElements();
 }
 
+// Returns a filler for one of the tables that belong to integers, which `choose` selects.
 template <typename Op, typename Choose>
 ObjectFiller FillSlopeTables(Op op, Choose choose) {
   const Shape &input = op.getPreluInputType().getShape(),
@@ -150,8 +162,9 @@ ObjectFiller FillSlopeTables(Op op, Choose choose) {
   });
 }
 
-//===-- Lookups --===//
+//===-- Lookup tables of activations --===//
 
+// Returns the kind of layer that computes the function.
 quiren::qir::LayerKind GetLayerKind(ActLutMode mode) {
   using enum quiren::qir::LayerKind;
   switch (mode) {
@@ -175,10 +188,15 @@ quiren::qir::LayerKind GetLayerKind(ActLutMode mode) {
 
 }  // namespace
 
-uint64_t ConvAddOp::getBufferSize() { return 4 * GetAddendRows(*this).outputs; }
-ObjectFiller ConvAddOp::getConstantData() { return FillAddends(*this, {}); }
+//===-- The methods of each constant --===//
 
-uint64_t ConvAddConstOp::getBufferSize() { return 4 * GetAddendRows(*this).GetNumEntries(); }
+// ConvAddOp is for filters that the network computes, ConvAddConstOp for constant filters.
+uint64_t ConvAddOp::getBufferSize() { return sizeof(int32_t) * GetAddendRows(*this).outputs; }
+ObjectFiller ConvAddOp::getConstantData() { return FillAddends(*this, /*weights=*/{}); }
+
+uint64_t ConvAddConstOp::getBufferSize() {
+  return sizeof(int32_t) * GetAddendRows(*this).GetNumEntries();
+}
 ObjectFiller ConvAddConstOp::getConstantData() {
   return FillAddends(*this, GetBytes(getWeightAttr()));
 }
@@ -197,7 +215,9 @@ ObjectFiller ConvMulConstOp::getConstantData() {
   });
 }
 
-uint64_t ConvRquMulConstOp::getBufferSize() { return 4 * GetFactorRows(*this).GetNumEntries(); }
+uint64_t ConvRquMulConstOp::getBufferSize() {
+  return sizeof(int32_t) * GetFactorRows(*this).GetNumEntries();
+}
 ObjectFiller ConvRquMulConstOp::getConstantData() {
   return FillFactors(*this, [](const ConvolutionOperands& operands, uint32_t outputs) {
     return MakeMultiplierTable(kTarget, operands, outputs);
@@ -212,10 +232,12 @@ ObjectFiller ConvRquShiftConstOp::getConstantData() {
   });
 }
 
+// Tables of slopes are filled up to a multiple of 16 values.
 uint64_t PreluMulConstOp::getBufferSize() {
   const uint64_t slopes = GetNumSlopes(*this);
-  return IsFloat(getPreluOutputType().getShape().type) ? quiren::AlignTo(2 * slopes, 32)
-                                                       : quiren::AlignTo(4 * slopes, 64);
+  return IsFloat(getPreluOutputType().getShape().type)
+             ? quiren::AlignTo(sizeof(uint16_t) * slopes, 16 * sizeof(uint16_t))
+             : quiren::AlignTo(sizeof(int32_t) * slopes, 16 * sizeof(int32_t));
 }
 ObjectFiller PreluMulConstOp::getConstantData() {
   const Shape &output = getPreluOutputType().getShape(), &type = getAlphaType().getShape();
@@ -224,11 +246,11 @@ ObjectFiller PreluMulConstOp::getConstantData() {
     return FillSlopeTables(*this, [](const auto& tables) { return tables.multipliers; });
   }
   return FillValues([&type, bytes = GetBytes(getAlphaAttr())] {
-    std::vector<uint16_t> halves;
+    std::vector<uint16_t> slopes;
     for (const float slope : quiren::zuna::GetSlopes(type, bytes)) {
-      halves.push_back(quiren::Float16::FromFloat(slope));
+      slopes.push_back(quiren::Float16::FromFloat(slope));
     }
-    return halves;
+    return slopes;
   });
 }
 
@@ -239,7 +261,10 @@ ObjectFiller PreluShiftConstOp::getConstantData() {
   return FillSlopeTables(*this, [](const auto& tables) { return tables.shifts; });
 }
 
-uint64_t ActLutConstOp::getBufferSize() { return 1024; }
+uint64_t ActLutConstOp::getBufferSize() {
+  constexpr uint64_t kEntries = 256;
+  return kEntries * sizeof(int32_t);
+}
 ObjectFiller ActLutConstOp::getConstantData() {
   const Shape &input = getInputType().getShape(), &output = getOutputType().getShape();
   for (const DataType type : {input.type, output.type}) {
@@ -249,8 +274,13 @@ ObjectFiller ActLutConstOp::getConstantData() {
   return FillValues([&input, &output, function, alpha = GetActivationAlpha(*this)] {
     std::vector<int32_t> table =
         quiren::zuna::MakeLookupTable(GetLayerKind(function), input, output, alpha);
-    // Next to 0 there is nothing between the largest number and the next entry.
-    if (function == ActLutMode::Recip && GetDataTypeSize(input.type) != 1) table[128] &= 0xFFFF;
+    // An entry for 16-bit numbers has a value in its low half, and the distance to the next entry's
+    // value in its high half: the engine interpolates between them. For 1 / x this makes no sense
+    // at the entry of 0, whose value is the largest number. So the distance is 0 there.
+    constexpr size_t kEntryOf0 = 128;
+    if (function == ActLutMode::Recip && GetDataTypeSize(input.type) != 1) {
+      table[kEntryOf0] &= 0xFFFF;
+    }
     return table;
   });
 }

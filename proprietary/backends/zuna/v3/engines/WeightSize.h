@@ -3,17 +3,19 @@
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "proprietary/backends/zuna/v3/weight/FilterShaper.h"
 
-// How much of memory and of the convolution buffer a filter takes, in units of 16 bytes.
+// How much room a filter takes in memory and in the convolution buffer.
 
 namespace mlir::zuna::V3_0 {
 
-// What decides about the layout of a constant filter.
+// Returns all that the layout of a constant filter depends on.
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
 
+// Counts lines of 16 bytes. A constant filter has a part for each of the convolution engine's 16
+// lanes. If the network computes the filter, both numbers are for the whole filter.
 struct WeightSize {
-  // From one of the accelerator's lanes to the next; 0 for a constant filter that no layout holds.
+  // The size of the part for one lane. 0 for a constant filter that the engine has no layout for.
   uint32_t bankPitch = 0;
-  uint32_t atOnce = 0;  // the part of a lane that is loaded at once
+  uint32_t atOnce = 0;  // how much of this part is loaded at once
 };
 WeightSize GetWeightSize(CbldWtOp loader);
 

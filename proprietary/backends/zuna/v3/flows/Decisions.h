@@ -2,15 +2,17 @@
 
 #include "proprietary/backends/zuna/v3/flows/Delegation.h"
 
-// The two halves of CommitTiles.
+// The two steps of CommitTiles, in their order.
 
 namespace mlir::zuna::V3_0 {
 
-// Attributes, which bear the names of the fields that encoders make of them.
+// Writes the tiles and the places on the chip to the operations, as the attributes ("notes") of
+// dialect/Notes.def. Most of them have the name of the command's field that the encoders make of
+// them.
 void WriteDecisions(const TileContext& context, const Delegation& delegation);
 
-// Moves all flows into the first one's block. Loaders of what lies on the chip already go, and with
-// them the stores that nobody else reads.
+// Moves the operations of all flows into the first flow's block. Removes the loaders of tensors
+// that are on the chip already, and the stores of tensors that nothing else reads.
 void JoinFlows(const TileContext& context, const Delegation& delegation);
 
 }  // namespace mlir::zuna::V3_0

@@ -20,24 +20,26 @@ bool Delegation::IsBeingStored(Value tensor) {
   });
 }
 
-void Delegation::TakeOver(Operation* loader, Store& store) {
+void Delegation::ReplaceLoader(Operation* loader, Store& store) {
   links[loader] = store.link;
-  takenOver.emplace_back(loader, store.op->getOperand(0));
-  AddReader(store);
+  replacedLoaders.emplace_back(loader, store.op->getOperand(0));
+  CountReplacedUse(store);
 }
 
-void Delegation::Keep(SbldAct2Op loader, Store& store,
-                      const quiren::zuna::V3_0::KeptTensor& tensor) {
-  kept.emplace_back(loader, store.op);
+void Delegation::KeepForSecondOperand(SbldAct2Op loader, Store& store,
+                                      const quiren::zuna::V3_0::KeptTensor& tensor) {
+  keptTensors.emplace_back(loader, store.op);
   store.link->kept = tensor;
   store.link->sb.consumers |= quiren::zuna::V3_0::kHsfl;
-  AddReader(store);
+  CountReplacedUse(store);
 }
 
-void Delegation::AddReader(Store& store) {
-  ++store.readers;
+void Delegation::CountReplacedUse(Store& store) {
+  ++store.numReplacedUses;
   const auto uses = store.op->getResult(0).getUses();
-  if (static_cast<uint32_t>(std::distance(uses.begin(), uses.end())) != store.readers) return;
+  const auto numUses = static_cast<uint32_t>(std::distance(uses.begin(), uses.end()));
+  if (store.numReplacedUses != numUses) return;
+
   auto& sb = store.link->sb;
   sb.isFused = true;
   sb.consumers &= ~quiren::zuna::V3_0::kSte;
@@ -49,18 +51,19 @@ EngLinkCtx* Delegation::FindLink(Value sharedBuffer) const {
   return links.lookup(sharedBuffer.getDefiningOp());
 }
 
-EngLinkCtx* Delegation::Read(Value sharedBuffer, Operation* reader, Engine engine,
-                             const EngineData& data) {
+EngLinkCtx* Delegation::AddReader(Value sharedBuffer, Operation* reader, Engine engine,
+                                  const EngineData& data) {
   EngLinkCtx* link = FindLink(sharedBuffer);
   if (!link) return nullptr;
   link->sb.consumers |= engine;
-  if (data.index() != 0) link->sb.consumerData.push_back(data);
+  if (!std::holds_alternative<std::monostate>(data)) link->sb.consumerData.push_back(data);
   readers.emplace_back(reader, link);
   return link;
 }
 
-EngLinkCtx& Delegation::Write(TileContext& context, Operation* writer, Engine engine,
-                              const EngineData& data, std::initializer_list<EngLinkCtx*> inputs) {
+EngLinkCtx& Delegation::AddWriter(TileContext& context, Operation* writer, Engine engine,
+                                  const EngineData& data,
+                                  std::initializer_list<EngLinkCtx*> inputs) {
   EngLinkCtx& link = context.AddLink();
   link.sb.producer = engine;
   link.sb.producerData = data;

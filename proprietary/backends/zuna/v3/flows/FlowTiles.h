@@ -3,7 +3,7 @@
 #include "proprietary/backends/zuna/v3/flows/Delegation.h"
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
 
-// Flows of operations join a search for tiles, and learn what it decided:
+// Finds tiles in which several flows are computed together, and writes them to the operations:
 //
 //   FlowTiles tiles;
 //   if (PushStep(tiles, flow) == StepStatus::Joined && DoTile(tiles.context)) CommitTiles(tiles);
@@ -17,16 +17,18 @@ struct FlowTiles {
     delegation = mlir::zuna::V3_0::Delegation();
   }
 
-  TileContext context;                      // the search, which knows no operations
-  mlir::zuna::V3_0::Delegation delegation;  // and the way back to them
+  TileContext context;                      // describes the flows for the search
+  mlir::zuna::V3_0::Delegation delegation;  // knows the operations that `context` describes
 };
 
-// Adds a block that ends with a `zuna.flow_indicator`. After a failure the tiles are good for
-// nothing until they are reset.
+// Adds a flow, which is a block that ends with a `zuna.flow_indicator`, to those that are tiled
+// together. Returns StepStatus::Joined, or why that is impossible. StepStatus::StoredTwice means
+// that the flow can join if the next one does. After any other failure, `tiles` must be reset
+// before it is used again.
 StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow);
 
-// Writes tiles and places to the operations, as attributes that encoders read. Several flows become
-// one, in the first one's block.
+// Writes the tiles and the places on the chip to the operations, as attributes that the encoders
+// read. Moves the operations of all flows into the first flow's block.
 void CommitTiles(const FlowTiles& tiles);
 
 }  // namespace quiren::zuna::V3_0

@@ -14,14 +14,21 @@ using qir::Tensor;
 
 namespace {
 
-// Which layers the engines can run as a group depends on how hard the compiler tries.
+// What a group of layers may contain. It depends on the compiler's optimization level.
 struct GroupLimits {
-  uint32_t layers, convolutions;  // the latter behind the first layer
+  uint32_t layers;
+  uint32_t convolutions;  // behind the first layer
   bool skipLinks, resizes;
 };
 constexpr GroupLimits kGroupLimits[] = {
-    {1, 0, false, false}, {32, 0, false, false}, {32, 1, false, false}, {100, 24, true, true}};
+    {.layers = 1, .convolutions = 0, .skipLinks = false, .resizes = false},
+    {.layers = 32, .convolutions = 0, .skipLinks = false, .resizes = false},
+    {.layers = 32, .convolutions = 1, .skipLinks = false, .resizes = false},
+    {.layers = 100, .convolutions = 24, .skipLinks = true, .resizes = true},
+};
 
+// Returns whether the layer has an annotation by which a group must begin with it. This model
+// counts such a layer as running alone.
 bool IsMarkedAsHead(const Layer& layer) {
   return llvm::any_of(layer.annotations, [](const auto& entry) {
     return *entry.key == "FusionHead" && entry.value->integer;
@@ -30,7 +37,7 @@ bool IsMarkedAsHead(const Layer& layer) {
 
 bool IsConvolution(const Layer& layer) { return layer.Is<qir::ConvolutionBase>(); }
 
-// The operand through which the layer takes part in a group.
+// Returns the operand that a layer in a group takes from the layer before it, or nullptr.
 const Tensor* GetLinkedInput(const Layer& layer) {
   const auto* function = layer.As<qir::ElementWiseBase>();
   if (!function) return layer.GetNumInputs() == 0 ? nullptr : layer.GetInput(0);
@@ -38,6 +45,7 @@ const Tensor* GetLinkedInput(const Layer& layer) {
                                                  : function->GetFirstInput();
 }
 
+// Returns whether no layer can follow this one in its group.
 bool EndsGroup(const Layer& layer) {
   if (const auto* pool = layer.As<qir::Pool2DBase>()) {
     return IsSupportedPool2DWindow(*pool, PoolWindowLimits) ||
@@ -48,21 +56,22 @@ bool EndsGroup(const Layer& layer) {
           qir::TransposeConv2DVariant, qir::FullyConnectedLayer>();
 }
 
+// Returns whether this layer can't follow another one in a group.
 bool BeginsGroup(const Layer& layer) {
   return layer.Is<qir::ReshapeLayer, qir::SliceFamilyBase, qir::TransposeLayer, qir::ConcatLayer,
                   qir::FullyConnectedLayer>();
 }
 
-// A layer that is about to join the group reads results other than the last one. Nothing when it
-// mustn't.
+// A skip link is an operand that `layer` takes from an earlier layer of the group than the last
+// one. Returns their number, or std::nullopt if the layer can't join the group because of them.
 std::optional<uint32_t> CountSkipLinks(const Layer& layer, llvm::ArrayRef<const Layer*> group,
                                        const GroupLimits& limits) {
   uint32_t count = 0;
   for (const Tensor* input : layer.GetInputTensors()) {
     const Layer* producer = input->GetProducer();
     if (!producer || producer == group.back() || !llvm::is_contained(group, producer)) continue;
-    constexpr int kMostUses = 2;
-    if (!limits.skipLinks || std::distance(input->uses.begin(), input->uses.end()) > kMostUses) {
+    constexpr int kMaxUses = 2;
+    if (!limits.skipLinks || std::distance(input->uses.begin(), input->uses.end()) > kMaxUses) {
       return std::nullopt;
     }
     ++count;
@@ -70,12 +79,12 @@ std::optional<uint32_t> CountSkipLinks(const Layer& layer, llvm::ArrayRef<const 
   return count;
 }
 
-bool HasBytes(const TileCosts& costs) {
+bool Has8BitData(const TileCosts& costs) {
   return costs.dataClass == DataClass::kSymmetric8Bit ||
          costs.dataClass == DataClass::kAsymmetric8Bit;
 }
 
-// What each tile brings along besides data.
+// Returns how many bytes of parameters, such as weights and tables, all tiles load together.
 uint64_t GetParameterBytes(const TileCosts& costs) {
   constexpr uint32_t kLookupTable = 1024;
   const Layer& layer = costs.layer;
@@ -85,7 +94,7 @@ uint64_t GetParameterBytes(const TileCosts& costs) {
     bytes += kLookupTable;
   }
   if (layer.Is<qir::ChannelWiseBase>())
-    bytes += (HasBytes(costs) ? 1 : 2) * uint64_t{costs.channels};
+    bytes += (Has8BitData(costs) ? 1 : 2) * uint64_t{costs.channels};
   if (IsConvolution(layer)) {
     bytes += AlignTo(uint64_t{layer.GetInput(1)->shape.GetNumElements()} * costs.elementSize, 16);
     if (costs.dataClass == DataClass::kAsymmetric8Bit) bytes += 4 * costs.channels;
@@ -93,12 +102,12 @@ uint64_t GetParameterBytes(const TileCosts& costs) {
   return bytes * costs.tiles;
 }
 
-// In nanoseconds: each engine does so many operations in a cycle.
+// Returns the nanoseconds that the engines compute. `frequency` is in MHz.
 uint64_t GetComputingTime(const TileCosts& costs, uint64_t frequency) {
-  constexpr uint32_t kFunctions = 16, kMultiplications = 2048;
+  constexpr uint32_t kFunctions = 16, kMultiplications = 2048;  // in each cycle
   const Layer& layer = costs.layer;
   if (IsConvolution(layer)) {
-    const uint64_t rate = frequency * kMultiplications / (HasBytes(costs) ? 1 : 4);
+    const uint64_t rate = frequency * kMultiplications / (Has8BitData(costs) ? 1 : 4);
     return costs.CountMultiplications() * 1000 / rate;
   }
   const auto* pool = layer.As<qir::Pool2DBase>();
@@ -113,7 +122,7 @@ uint64_t GetComputingTime(const TileCosts& costs, uint64_t frequency) {
 bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
   const TileCosts costs(tiled);
   const Layer& layer = tiled.layer;
-  const bool inUnits = IsConvolution(layer);
+  const bool inUnits = IsConvolution(layer);  // tensors take multiples of 16 channels
   work.parameterBytes = GetParameterBytes(costs);
   work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, inUnits);
   work.largestTile = costs.GetLargestTile(inUnits);
@@ -126,20 +135,24 @@ bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) con
 }
 
 uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
-  constexpr uint32_t kChipBandwidth = 204'800;
+  constexpr uint32_t kChipBandwidth = 204'800;  // of the memory on the chip, in MB/s
   FindGroups(layers);
   memory_.Reset(layers.size());
   uint64_t total = 0;
   for (size_t i = 0; i < layers.size(); ++i) {
     const LayerWork& work = layers[i];
     const Place& place = places_[i];
-    uint64_t bytes = work.parameterBytes, chipBytes = 0;
+    uint64_t bytes = work.parameterBytes, chipBytes = 0;  // that memory and the chip transfer
+
     if (place.isLast || (!work.layer->GetOutput()->HasSingleUse() && IsReadElsewhere(i, work))) {
       (memory_.Keep(i, work) ? chipBytes : bytes) += work.resultBytes;
     }
+
     for (uint32_t j = 0; j < work.operands.size(); ++j) {
       const LayerWork::Operand& operand = work.operands[j];
       if (!place.isFirst) {
+        // Constants are among the parameters. What only this layer reads, or a layer of the same
+        // group makes, is still on the chip.
         const Tensor& input = *work.layer->GetInput(j);
         const bool isNear = operand.distance != 0 && operand.distance <= i;
         if (!input.GetProducer() || input.HasSingleUse() ||
@@ -149,6 +162,8 @@ uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
       }
       (memory_.Take(i, operand) ? chipBytes : bytes) += operand.bytes;
     }
+
+    // Data is transferred while the engines compute.
     total += std::max(
         GetTransferTime(bytes, options_.zunaBandwidth) + GetTransferTime(chipBytes, kChipBandwidth),
         work.computing);
@@ -158,7 +173,8 @@ uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
 
 void CostModel::FindGroups(std::span<const LayerWork> layers) {
   places_.resize(layers.size());
-  uint32_t length = 0, position = 0, count = 0;
+  uint32_t length = 0, position = 0;  // of the current group, and in it
+  uint32_t count = 0;                 // of groups with several layers
   for (size_t i = 0; i < layers.size(); ++i, ++position) {
     if (position == length) {
       length = std::max(GetFusionLength(*layers[i].layer), 1u);
@@ -188,6 +204,7 @@ uint32_t CostModel::FindFusionLength(const Layer& first) const {
   const qir::LayerList& list = *first.GetOwner();
   for (auto next = qir::LayerList::const_iterator(&first); next != list.end(); ++next) {
     const Layer& layer = *next;
+    // A group has one skip link at most, and ends behind it.
     if (!layer.HasSingleOutput() || group.size() == limits.layers || skipLinks == 1 ||
         IsMarkedAsHead(layer)) {
       break;

@@ -6,8 +6,8 @@
 
 namespace quiren::zuna::V3_0 {
 
-// What plans cost on ZUNA 3.0, whose engines hand results on to each other: within a group of
-// layers, data takes no time.
+// Estimates how long tiled layers take on ZUNA 3.0. Its engines hand results to each other, so that
+// several layers can run as a group. Within a group, transfers take no time.
 class CostModel : public graphite::CostModel {
  public:
   explicit CostModel(const CompilerOptions& options) : options_(options), memory_(options) {}
@@ -17,19 +17,21 @@ class CostModel : public graphite::CostModel {
   uint32_t GetFusionLength(const qir::Layer& first) const override;
 
  private:
-  // In a group of layers; 0 is none.
+  // Where a layer stands in its group. The number of the group is 0 for a layer that runs alone.
   struct Place {
     uint32_t group;
     bool isFirst, isLast;
   };
+  // Sets `places_`.
   void FindGroups(std::span<const graphite::LayerWork> layers);
+  // Returns whether a layer outside of the group of `layer` reads its result.
   bool IsReadElsewhere(size_t layer, const graphite::LayerWork& work) const;
   uint32_t FindFusionLength(const qir::Layer& first) const;
 
   const CompilerOptions& options_;
   ChipMemory memory_;
-  mutable llvm::DenseMap<const qir::Layer*, uint32_t> lengths_;  // of groups, by their first layer
-  std::vector<Place> places_;                                    // of the run's layers
+  mutable llvm::DenseMap<const qir::Layer*, uint32_t> lengths_;  // of groups, by first layer
+  std::vector<Place> places_;                                    // by layer
 };
 
 }  // namespace quiren::zuna::V3_0

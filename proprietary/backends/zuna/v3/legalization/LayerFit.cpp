@@ -8,6 +8,7 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
+// A text of all values that are added to it.
 class Description {
  public:
   template <typename T>
@@ -30,15 +31,16 @@ class Description {
 
   void AddOperand(const qir::Layer& layer, uint32_t i) {
     const qir::Tensor* operand = layer.GetInput(i);
-    if (!operand) return Add(uint8_t{0xFF});
+    if (!operand) return Add(uint8_t{0xFF});  // differs from IsConstant() below
     Add(operand->IsConstant());
     Add(operand->shape);
-    // The same tensor twice.
+    // Which earlier operands are the same tensor.
     for (uint32_t j = 0; j < i; ++j) Add(layer.GetInput(j) == operand);
     const qir::Constant* constant = AsConstant(operand);
     if (!constant) return;
     if (layer.Is<qir::ConvolutionBase>()) {
-      if (i == 2) Add(qir::HasNonZeroData(*constant));
+      constexpr uint32_t kBias = 2;
+      if (i == kBias) Add(qir::HasNonZeroData(*constant));
     } else if (SaysWhatToDo(layer, *constant) && constant->data) {
       AddAll(llvm::StringRef(static_cast<const char*>(constant->data), constant->size));
     }
@@ -47,7 +49,8 @@ class Description {
   std::string text;
 
  private:
-  // Begins, axes and boxes, as opposed to data.
+  // Returns whether a constant operand says what the layer does, such as axes or boxes, instead of
+  // being data that it computes with.
   static bool SaysWhatToDo(const qir::Layer& layer, const qir::Constant& constant) {
     return constant.shape.type == qir::DataType::Int32 || layer.Is<qir::CropAndResizeLayer>();
   }
@@ -68,7 +71,7 @@ std::string DescribeForFit(const qir::Layer& layer) {
     std::apply([&](const auto&... parameters) { (description.Add(parameters), ...); },
                qir::GetParameters(concrete));
   });
-  // Where a part of a picture lies in the whole, if a planner has cut it up.
+  // Where a part of an image lies in the whole image, if a planner has cut it into parts.
   if (const auto* part = layer.annotations.Find(qir::kResizeParameter)) {
     for (const auto* place : part->elements) description.Add(place->number);
   }

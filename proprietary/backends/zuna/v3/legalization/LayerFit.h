@@ -9,19 +9,20 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Tries a layer, and answers what is against it, or nothing when ZUNA 3.0 runs it. The text must be
-// a constant of the program.
+// Tries to compile a layer for ZUNA 3.0. Returns an empty text if that succeeds, else the reason
+// why it doesn't, which must be a string constant.
 using FitCheck = std::function<std::string_view(const qir::Layer&)>;
 
-// Answers to such trials, which take long. Most layers of a network are like others of it, and each
-// is asked about by the support checker first, then by the passes.
+// The answers of earlier trials, which take long. Most layers of a network are like others in it,
+// and each is tried by the support checker first and then by the passes.
 using FitCache = AnswerCache<std::string, std::string_view>;
 
-// All that the outcome of a trial depends on: kind, parameters, extents and types, but no weights
-// and no scales.
+// Returns the key of a layer for the cache: everything that the outcome of a trial depends on.
+// These are its kind, parameters, extents and types, and constants such as axes, but neither
+// weights nor scales.
 std::string DescribeForFit(const qir::Layer& layer);
 
-// The trial with its memory, which must outlive it.
+// A trial that looks up its answers in a cache. The cache must outlive it.
 class LayerFit {
  public:
   LayerFit(FitCheck check, FitCache& cache) : check_(std::move(check)), cache_(&cache) {}

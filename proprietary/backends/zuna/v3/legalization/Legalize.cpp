@@ -36,7 +36,7 @@ class LayerLegalizer : public LegalizationVisitor {
 
   void VisitMeanLayer(const qir::MeanLayer& layer) override { RewriteMeanAsPools(*this, layer); }
 
-  // There is a command for those that keep their width.
+  // The engine itself converts between types of the same size.
   void VisitRequantizeLayer(const qir::RequantizeLayer& layer) override {
     if (!KeepsWidth(layer)) RewriteRequantize(*this, layer);
   }
@@ -51,23 +51,25 @@ class LayerLegalizer : public LegalizationVisitor {
     if (SkipPixelsBeforehand(*this, layer) || SplitUnsupportedDilation(layer)) return;
     if (result.IsDynamic() || Fits(layer)) return;
     if (layer.dilationRate != kOne && SplitDilated(*this, layer)) return;
-    // Sums of quantised parts lose too much.
+    // Splitting the input channels would round the sums of all parts, which loses too much
+    // precision for quantized types.
     if (input.IsQuantized() && !options.aggressive) return;
-    const uint32_t found = FindInputChannels(*this, layer, layer.HasDynamicWeight() ? 32 : 16);
-    const uint32_t channels = std::min(found, GetMaxInputChannels(input.type));
+    const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
+    const uint32_t fitting = FindInputChannels(*this, layer, alignment);
+    const uint32_t channels = std::min(fitting, GetMaxInputChannels(input.type));
     if (channels != 0 && channels < input.Back()) SplitInputChannels(*this, layer, channels);
   }
 
   void VisitDepthwiseConv2DLayer(const qir::DepthwiseConv2DLayer& layer) override {
     if (MakePlain(*this, layer) || SplitUnsupportedDilation(layer)) return;
     if (layer.HasDynamicWeight() || Fits(layer)) return;
-    const uint32_t all = layer.GetInput(0)->shape.Back();
+    const uint32_t allChannels = layer.GetInput(0)->shape.Back();
     const uint32_t channels =
-        GetDepthMultiplier(layer) == 1 ? FindInputChannels(*this, layer, 16) : 0;
-    // Whatever makes fewer layers.
-    const uint32_t parts = channels == 0 ? UINT32_MAX : DivideCeil(all, channels);
+        GetDepthMultiplier(layer) == 1 ? FindInputChannels(*this, layer, /*alignment=*/16) : 0;
+    // Splits the dilation or the channels, whichever makes fewer layers.
+    const uint32_t parts = channels == 0 ? UINT32_MAX : DivideCeil(allChannels, channels);
     if (parts > CountPhases(layer) && SplitDilated(*this, layer)) return;
-    if (channels != 0 && channels < all) SplitChannels(*this, layer, channels);
+    if (channels != 0 && channels < allChannels) SplitChannels(*this, layer, channels);
   }
 
   void VisitTransposeConv2DLayer(const qir::TransposeConv2DLayer& layer) override {
@@ -92,8 +94,9 @@ class LayerLegalizer : public LegalizationVisitor {
            ConvolutionAxis(layer, qir::Dimensions::W).GetPhaseCount();
   }
 
-  // The engine spreads pixels over one picture at a time. Many pictures take fewer commands as a
-  // plain convolution for each phase.
+  // Replaces a transposed convolution by a plain convolution for each phase, if that takes fewer
+  // commands. The engine computes transposed convolutions image by image, but plain ones for the
+  // whole batch.
   bool SplitPhases(const qir::TransposeConv2DLayer& layer) {
     const Shape& result = layer.GetOutput()->shape;
     if (result.IsDynamic() || result[0] <= layer.stride.width * layer.stride.height) return false;
@@ -107,12 +110,14 @@ class LayerLegalizer : public LegalizationVisitor {
     return true;
   }
 
-  // As many outputs at a time as fit.
+  // Replaces a transposed convolution that doesn't fit by several ones with fewer outputs each.
   bool SplitOutputs(const qir::TransposeConv2DLayer& layer) {
     const qir::Constant *filter = AsConstant(layer.GetInput(1)),
                         *bias = AsConstant(layer.GetInput(2));
     const Shape& result = layer.GetOutput()->shape;
     if (!filter || !bias || result.IsDynamic()) return false;
+
+    // Outputs are on the last axis of the result, but on the first one of filter and bias.
     const auto fits = [&](uint32_t outputs) {
       const auto cut = [&](const Tensor* like, size_t axis) {
         Shape shape(like->shape.type, like->shape, like->shape.ForChannels(0, outputs));
@@ -121,42 +126,48 @@ class LayerLegalizer : public LegalizationVisitor {
       };
       qir::LayerList layers;
       qir::GraphBuilder builder(context, layers);
-      const auto* part = Transposed(builder, layer, cut(layer.GetOutput(), 3), layer.GetInput(0),
-                                    context.CreateConstant(cut(filter, 0), filter->data),
-                                    context.CreateConstant(cut(bias, 0), bias->data))
-                             ->GetProducer();
+      const auto* part =
+          AddTransposeConv2D(builder, layer, cut(layer.GetOutput(), 3), layer.GetInput(0),
+                             context.CreateConstant(cut(filter, 0), filter->data),
+                             context.CreateConstant(cut(bias, 0), bias->data))
+              ->GetProducer();
       return Fits(*CreateTransposeConv2DVariant(builder, *part->As<qir::TransposeConv2DLayer>()));
     };
-    const uint32_t all = result[3];
-    if (fits(all)) return false;
-    uint32_t most = 0, tooMany = all;
-    while (tooMany > most + 1) {
-      const uint32_t middle = most + (tooMany - most) / 2;
-      (fits(middle) ? most : tooMany) = middle;
+    const uint32_t allOutputs = result[3];
+    if (fits(allOutputs)) return false;
+
+    // Searches for the most outputs that fit.
+    uint32_t maxOutputs = 0, tooMany = allOutputs;
+    while (tooMany > maxOutputs + 1) {
+      const uint32_t middle = maxOutputs + (tooMany - maxOutputs) / 2;
+      (fits(middle) ? maxOutputs : tooMany) = middle;
     }
-    if (most == 0) return false;
+    if (maxOutputs == 0) return false;
 
     qir::GraphBuilder builder = Builder();
     std::vector<Tensor*> parts;
-    for (uint32_t first = 0; first < all; first += most) {
-      const uint32_t count = std::min(most, all - first);
+    for (uint32_t first = 0; first < allOutputs; first += maxOutputs) {
+      const uint32_t count = std::min(maxOutputs, allOutputs - first);
       const auto cut = [&](const qir::Constant* whole) {
         Shape part(whole->shape.type, whole->shape, whole->shape.ForChannels(first, count));
         part[0] = count;
-        const uint64_t output = whole->shape.GetByteSize() / whole->shape[0];
-        return context.CreateConstant(part, static_cast<const char*>(whole->data) + first * output);
+        const uint64_t outputBytes = whole->shape.GetByteSize() / whole->shape[0];
+        const char* data = static_cast<const char*>(whole->data) + first * outputBytes;
+        return context.CreateConstant(part, data);
       };
       Shape part(result.type, result, result.ForChannels(first, count));
       part[3] = count;
-      parts.push_back(Transposed(builder, layer, part, layer.GetInput(0), cut(filter), cut(bias)));
+      parts.push_back(
+          AddTransposeConv2D(builder, layer, part, layer.GetInput(0), cut(filter), cut(bias)));
     }
     builder.Create<qir::ConcatLayer>(result, parts, 3u);
     return true;
   }
 
-  // The same on other operands.
-  static Tensor* Transposed(qir::GraphBuilder& builder, const qir::TransposeConv2DLayer& layer,
-                            const Shape& result, Tensor* input, Tensor* filter, Tensor* bias) {
+  // Creates a transposed convolution like `layer` with other operands.
+  static Tensor* AddTransposeConv2D(qir::GraphBuilder& builder,
+                                    const qir::TransposeConv2DLayer& layer, const Shape& result,
+                                    Tensor* input, Tensor* filter, Tensor* bias) {
     return Add<qir::TransposeConv2DLayer>(builder, result, {input, filter, bias}, layer.stride,
                                           layer.padding, layer.dilationRate);
   }
@@ -199,16 +210,20 @@ std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
 }
 
 bool HasLargePadding(const NNPadding& padding) {
-  return std::max({padding.top, padding.right, padding.bottom, padding.left}) > 15;
+  constexpr uint32_t kMaxPadding = 15;
+  return std::max({padding.top, padding.right, padding.bottom, padding.left}) > kMaxPadding;
 }
 
 bool IsDilationSupported(const qir::Conv2DBase& layer) {
-  const auto isSupported = [](uint32_t rate) { return rate <= 8 && std::has_single_bit(rate); };
+  constexpr uint32_t kMaxRate = 8;
+  const auto isSupported = [](uint32_t rate) {
+    return rate <= kMaxRate && std::has_single_bit(rate);
+  };
   if (!isSupported(layer.dilationRate.width) || !isSupported(layer.dilationRate.height)) {
     return false;
   }
-  // The engine spreads the pixels of one picture at a time. Phases take all pictures at once: they
-  // go first, where there are any.
+  // The engine computes dilated convolutions image by image. For a larger batch, plain convolutions
+  // for each phase are better if possible, since they compute the whole batch at once.
   return layer.GetInput(0)->shape[qir::Dimensions::N] == 1 ||
          !IsSWDilatedConvSupported(layer, compiler::TargetId::ZUNA_3_0);
 }

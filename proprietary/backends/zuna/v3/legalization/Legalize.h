@@ -8,29 +8,31 @@
 
 namespace quiren::zuna::V3_0 {
 
-// What rewrites ask of the accelerator.
+// Returns the answers of ZUNA 3.0 to what rewrites ask.
 BufferQuestions MakeBufferQuestions(const LayerFit& fit);
 
-// What the layer becomes on ZUNA 3.0: no layers when it runs as it is, nothing when it can't run.
-// New layers, tensors and constants belong to `context`; the layer itself isn't touched.
+// Returns the layers that must take the place of `layer` so that ZUNA 3.0 can run it. There are
+// none if it can run as it is. Returns std::nullopt if it can't run at all. New layers, tensors and
+// constants belong to `context`. `layer` itself isn't changed.
 std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions);
 
-// Whether the compiler has a conversion for the layer.
+// Returns whether the compiler can convert the layer into operations of engines.
 bool HasConversion(const qir::Layer& layer);
 
-// Whether there is more padding on a side than a command's field holds.
+// Returns whether the padding of a side is too large for its field in commands.
 bool HasLargePadding(const NNPadding& padding);
 
-// Whether a convolution runs with its dilation. If not, plain ones for its phases have to take its
-// place.
+// Returns whether the engine computes the dilation of a convolution itself. If not, the layer is
+// replaced by a plain convolution for each phase of the dilation.
 bool IsDilationSupported(const qir::Conv2DBase& layer);
 
-// The windows that the pooling engine takes.
+// Returns the smallest and the largest window that the pooling engine supports: the number of its
+// elements if it covers the whole image (`global`), else its height and width.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 
-// The most input channels of a convolution.
+// Returns how many input channels a convolution can have.
 uint32_t GetMaxInputChannels(qir::DataType input);
 
 }  // namespace quiren::zuna::V3_0

@@ -10,8 +10,9 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// A product answers in a scale just above all that it can be, and a new layer behind it restores
-// the one that it should have. Answers that one.
+// Rescales the result of a product in two steps. The product gets a scale just above `scale`, the
+// product of its operands' scales, which the engine can always compute. A new layer behind it
+// rescales the result to its former scale. Returns the new layer.
 qir::Layer& RequantizeProduct(qir::Context& context, qir::Layer& product, float scale) {
   qir::OpResult* output = product.GetOutput();
   const qir::Shape required = output->shape;
@@ -35,10 +36,15 @@ bool RequantizationPass::Run(qir::Graph& graph) {
       continue;
     }
     if (!layer.Is<qir::ElementWiseMulLayer, qir::SquareLayer>()) continue;
-    const qir::Shape& a = layer.GetInput(0)->shape;
-    const qir::Shape& b = layer.GetInput(layer.GetNumInputs() - 1)->shape;
-    if (!a.IsQuantized() || IsElwRequantRepresentable(a, layer.GetOutput()->shape, b)) continue;
-    position = PositionOf(&RequantizeProduct(context, layer, a.GetScale() * b.GetScale()));
+
+    // A square has one operand, which is both factors.
+    const qir::Shape& first = layer.GetInput(0)->shape;
+    const qir::Shape& second = layer.GetInput(layer.GetNumInputs() - 1)->shape;
+    if (!first.IsQuantized() ||
+        IsElwRequantRepresentable(first, layer.GetOutput()->shape, second)) {
+      continue;
+    }
+    position = PositionOf(&RequantizeProduct(context, layer, first.GetScale() * second.GetScale()));
   }
   return true;
 }
@@ -56,8 +62,9 @@ bool CanonicalizeGraphPass::Run(qir::Graph& graph) {
 }
 
 bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
+  constexpr uint32_t kProductLimit = 1 << 20;  // for each output
   ConnectConvolutions(
-      graph, [](const qir::Conv2DLayer& layer) { return IsFullWindowConv(layer, 1 << 20); },
+      graph, [](const qir::Conv2DLayer& layer) { return IsFullWindowConv(layer, kProductLimit); },
       [&](qir::FullyConnectedLayer& layer) { return questions.fitsBuffers(layer); });
   return true;
 }

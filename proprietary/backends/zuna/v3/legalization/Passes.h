@@ -8,19 +8,21 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Blocks of channels become pixels like other movements.
+// Moves layers that only rearrange data, so that they come after element-wise ones. On ZUNA 3.0,
+// DepthToSpace is such a layer, too.
 struct SinkMemoryOpPass : qir::SinkMemoryOpPass {
   bool IsMemoryOp(const qir::Layer& layer) const override {
     return layer.Is<qir::DepthToSpaceLayer>() || qir::SinkMemoryOpPass::IsMemoryOp(layer);
   }
 };
 
-// Converts operands and results that the accelerator can't rescale on its way.
+// Adds layers that rescale operands and results where the accelerator can't do that while it
+// computes.
 struct RequantizationPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Puts layers that have a conversion in place of those that have none.
+// Replaces layers that have no conversion by layers that have one.
 struct CanonicalizeGraphPass : qir::Pass {
   CanonicalizeGraphPass(const CompilerOptions& compilerOptions, const BufferQuestions& asked)
       : options(compilerOptions), questions(asked) {}
@@ -30,7 +32,8 @@ struct CanonicalizeGraphPass : qir::Pass {
   const BufferQuestions questions;
 };
 
-// Convolutions that cover their whole picture run faster as fully connected layers.
+// Replaces convolutions whose window covers the whole image by fully connected layers, which are
+// faster.
 struct FCLikeConv2DToFCPass : qir::Pass {
   explicit FCLikeConv2DToFCPass(const BufferQuestions& asked) : questions(asked) {}
   bool Run(qir::Graph& graph) override;

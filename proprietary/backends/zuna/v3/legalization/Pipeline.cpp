@@ -12,7 +12,7 @@ namespace {
 using compiler::ConstantFoldingPass;
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 
-// Branches come in the order that an earlier pass gave them.
+// An earlier pass numbers the branches of a graph. They run in this order.
 bool IsEarlierBranch(const qir::Layer& a, const qir::Layer& b) {
   const auto *first = a.annotations.Find("BranchId"), *second = b.annotations.Find("BranchId");
   return first && second && first->integer < second->integer;
@@ -35,7 +35,7 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   pipeline.Add<qir::QuantizationPass>(kTarget);
   pipeline.Add<qir::DequantizationPass>(kTarget);
   pipeline.Add<RequantizationPass>();
-  // What these split off has no conversion.
+  // The passes above also add layers that have no conversion.
   pipeline.Add<CanonicalizeGraphPass>(options, questions);
   pipeline.Add<ConstantFoldingPass>();
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();

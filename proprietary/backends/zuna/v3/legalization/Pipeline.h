@@ -9,7 +9,8 @@ struct CompilerOptions;
 
 namespace quiren::zuna::V3_0 {
 
-// All that happens to a graph before it becomes a module. The options must outlive the passes.
+// Returns the passes that prepare a graph for its conversion into a module, in their order.
+// `options` must outlive them.
 qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit& fit);
 
 }  // namespace quiren::zuna::V3_0

@@ -7,15 +7,18 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Filters of several convolutions, or one that is loaded again and again for other parts of a
-// picture.
-bool LoadsOften(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
+// Returns whether the flow's filters should be loaded early. They should if there are several, if
+// the flow has a fully connected layer, or if it has a convolution whose image is cut into tiles,
+// and all of these come before the next channels.
+bool LoadsManyWeights(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
   if (loaders.size() > 1) return true;
-  const bool isCut = GetIntAttr(flow, notes::TileH) != 0 || GetIntAttr(flow, notes::TileW) != 0;
+  const bool isImageCut =
+      GetIntAttr(flow, notes::TileH) != 0 || GetIntAttr(flow, notes::TileW) != 0;
+  const bool walksImageFirst =
+      GetIntAttr(flow, notes::TileWalkerMode) <= static_cast<int64_t>(TileWalkMode::YXBC);
   return llvm::any_of(loaders, [&](CbldWtOp loader) {
     const ConvMode mode = GetConvolution(loader).getMode();
-    return mode == ConvMode::Fc ||
-           (mode == ConvMode::Conv && isCut && GetIntAttr(flow, notes::TileWalkerMode) < 2);
+    return mode == ConvMode::Fc || (mode == ConvMode::Conv && isImageCut && walksImageFirst);
   });
 }
 
@@ -28,7 +31,7 @@ mlir::LogicalResult AnnotateEarlyStart(mlir::func::FuncOp function) {
       mlir::Operation* const user = GetFirstUser(loader);
       if (user && user->getBlock() == &block) loaders.push_back(loader);
     }
-    if (!LoadsOften(flow, loaders)) continue;
+    if (!LoadsManyWeights(flow, loaders)) continue;
     for (CbldWtOp loader : loaders) {
       if (GetConvolution(loader).getMode() != ConvMode::Dw && !IsWeightNonConstant(loader)) {
         SetMark(loader, notes::WgtEarlyStart);

@@ -7,20 +7,23 @@ namespace {
 using mlir::zuna::V3_0::TensorLoadViewOp;
 using mlir::zuna::V3_0::TensorViewInterface;
 
-constexpr unsigned kManyReaders = 64;
-
-bool TellsWhere(mlir::Operation* op, mlir::Value tensor) {
+// Returns whether the operation determines where the tensor lies in memory.
+bool DeterminesPlace(mlir::Operation* op, mlir::Value tensor) {
   auto view = mlir::dyn_cast<TensorViewInterface>(op);
   return view && view.isViewOf(tensor);
 }
 
-// Whoever asks where a tensor lies looks at all that use it, unless its producer tells. So many
-// readers, such as those of each picture of a large batch, get a view that tells all of them.
-void GatherReaders(mlir::Block& block) {
+// Later passes often ask where a tensor lies. If the operation that makes the tensor doesn't
+// determine that, one of its users does, and all of them must be searched. This is slow if very
+// many operations read the tensor, such as one for each image of a large batch. Lets them read a
+// view of the whole tensor instead. Only operations that determine the tensor's place still use the
+// tensor itself.
+void InsertViewForManyReaders(mlir::Block& block) {
+  constexpr unsigned kManyReaders = 64;
   for (mlir::Operation& op : block) {
     for (mlir::Value tensor :
          llvm::make_filter_range(op.getResults(), mlir::zuna::V3_0::IsTensor)) {
-      if (!llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders) || TellsWhere(&op, tensor)) {
+      if (!llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders) || DeterminesPlace(&op, tensor)) {
         continue;
       }
       mlir::OpBuilder builder(op.getContext());
@@ -34,34 +37,37 @@ void GatherReaders(mlir::Block& block) {
           mlir::qir::NNMultiplierAttr::get(builder.getContext(), {1, 1, 1}),
           mlir::qir::NNTesseractAttr::get(builder.getContext(), {}), nullptr);
       tensor.replaceUsesWithIf(view, [&](mlir::OpOperand& use) {
-        return use.getOwner() != view && !TellsWhere(use.getOwner(), tensor);
+        return use.getOwner() != view && !DeterminesPlace(use.getOwner(), tensor);
       });
     }
   }
 }
 
 mlir::LogicalResult ScheduleBlocks(mlir::func::FuncOp function) {
+  // Put a plain block before each flow.
   for (mlir::Block& block : llvm::make_early_inc_range(function)) {
     if (GetFlow(block)) SplitFlowBlock(block.front());
   }
-  for (mlir::Block& block : function) GatherReaders(block);
+  for (mlir::Block& block : function) InsertViewForManyReaders(block);
+
+  // Move each operation of a plain block to the last plain block that comes before all its users.
   llvm::SmallVector<mlir::Block*> blocks;
   llvm::DenseMap<mlir::Block*, size_t> positions;
   for (mlir::Block& block : function) {
     positions[&block] = blocks.size();
     blocks.push_back(&block);
   }
-  // From the end on, so that whoever uses an operation has moved before it.
+  // Begin with the last operation, so that the users of an operation have moved before it does.
   for (mlir::Block* block : llvm::reverse(blocks)) {
     if (GetFlow(*block)) continue;
     for (mlir::Operation& op : llvm::make_early_inc_range(llvm::reverse(*block))) {
       if (op.use_empty()) continue;
-      size_t first = blocks.size();
+      size_t target = blocks.size();
       for (mlir::Operation* user : op.getUsers()) {
-        first = std::min(first, positions.lookup(user->getBlock()));
+        target = std::min(target, positions.lookup(user->getBlock()));
       }
-      if (GetFlow(*blocks[first])) --first;
-      if (blocks[first] != block) op.moveBefore(&blocks[first]->front());
+      if (GetFlow(*blocks[target])) --target;
+      if (blocks[target] != block) op.moveBefore(&blocks[target]->front());
     }
   }
   return mlir::success();

@@ -18,12 +18,13 @@ using mlir::Value;
 using mlir::func::FuncOp;
 using Dimensions = qir::Dimensions;
 
-// Each tensor lies in one buffer. Of those who each want it in theirs, one gets the tensor, the
-// others get copies.
-LogicalResult SeparateHolders(FuncOp function) {
+// A tensor lies in one buffer, but several operations may each want it in their own: the one that
+// makes the tensor, and others that make it a part of a larger tensor. Gives the tensor to one of
+// them and copies to the others.
+LogicalResult CopyForOtherHolders(FuncOp function) {
   struct Holders {
-    bool hasProducer = false;
-    llvm::SmallVector<OpOperand*, 2> readers;
+    bool hasProducer = false;                  // the operation that makes the tensor
+    llvm::SmallVector<OpOperand*, 2> readers;  // operands of operations that read it
   };
   llvm::MapVector<Value, Holders> tensors;
   function.walk([&](TensorViewInterface view) {
@@ -39,7 +40,7 @@ LogicalResult SeparateHolders(FuncOp function) {
   for (auto& entry : tensors) {
     auto& readers = entry.second.readers;
     if (!entry.second.hasProducer) {
-      // To some it is the whole buffer, to others a part of it.
+      // One reader gets the tensor itself, preferably one whose whole buffer it is.
       const auto isWhole = [&](OpOperand* reader) {
         return mlir::cast<TensorViewInterface>(reader->getOwner()).getSource() == entry.first;
       };
@@ -55,14 +56,15 @@ LogicalResult SeparateHolders(FuncOp function) {
 
 //===-- Channel modes of buffers --===//
 
-// False when the buffer has another mode already.
+// Gives the buffer of a tensor a channel mode if it has none. Returns false if it has another mode.
 bool SetBufferCMode(Value tensor, uint32_t mode) {
   DramBufferInterface owner = WalkToInterfaceOp(tensor);
   if (!owner->hasAttr(notes::BufferCMode)) SetNotes(owner, {{notes::BufferCMode, mode}});
   return owner.getBufferCMode() == mode;
 }
 
-// Removes the note from all operations, and returns those with their modes.
+// Removes a note about channel modes from all operations. Returns the operations that had the note,
+// each with its mode.
 llvm::SmallVector<std::pair<Operation*, uint32_t>> TakeNotes(FuncOp function,
                                                              const IntegerNote& note) {
   llvm::SmallVector<std::pair<Operation*, uint32_t>> modes;
@@ -73,7 +75,9 @@ llvm::SmallVector<std::pair<Operation*, uint32_t>> TakeNotes(FuncOp function,
   return modes;
 }
 
-// Of two who want different modes the first one gets its own, the other a copy.
+// Gives buffers the channel modes that operations require for their results and operands. If two
+// operations require different modes for a tensor, the first one gets its mode, and the other one
+// gets a copy of the tensor.
 LogicalResult SettleRequirements(FuncOp function) {
   const auto modes = TakeNotes(function, notes::BufferCModeRequirement);
   for (const auto& [op, mode] : modes) {
@@ -87,7 +91,7 @@ LogicalResult SettleRequirements(FuncOp function) {
     }
   }
   for (const auto& [op, mode] : modes) {
-    // Constant filters get buffers of their own, packed.
+    // FilterRepackingPass gives constant filters a buffer of their own, with its own layout.
     if (auto loader = mlir::dyn_cast<CbldWtOp>(op); loader && !IsWeightNonConstant(loader)) {
       continue;
     }
@@ -100,19 +104,23 @@ LogicalResult SettleRequirements(FuncOp function) {
   return mlir::success();
 }
 
-// A filter that the network computes has to fill a buffer of its own, or whole pictures of one.
-LogicalResult GatherFilters(FuncOp function) {
-  const auto isGathered = [](Value filter) {
+constexpr uint32_t kUnitBytes = 16;  // engines read and write memory in such units
+
+// Commands have no pitches for the rows and columns of a filter. So a filter that the network
+// computes must lie in memory as if it had a buffer of its own. Copies the filters that don't, such
+// as parts of a larger tensor.
+LogicalResult CopyScatteredFilters(FuncOp function) {
+  const auto isContiguous = [](Value filter) {
     BufferPitch whole, actual;
     InitPitch(whole, filter, kDefaultCMode);
     GetPitch(filter, actual);
-    return actual.base * actual.elemBytes % 16 == 0 && actual.pitchW == whole.pitchW &&
+    return actual.base * actual.elemBytes % kUnitBytes == 0 && actual.pitchW == whole.pitchW &&
            actual.pitchH == whole.pitchH && actual.pitchN == whole.pitchN;
   };
   llvm::SmallVector<OpOperand*> scattered;
   function.walk([&](CbldWtOp loader) {
-    if (IsWeightNonConstant(loader) && !isGathered(loader.getInput())) {
-      scattered.push_back(&loader->getOpOperand(1));
+    if (IsWeightNonConstant(loader) && !isContiguous(loader.getInput())) {
+      scattered.push_back(&loader->getOpOperand(kLoaderInput));
     }
   });
   for (OpOperand* filter : scattered) {
@@ -122,6 +130,7 @@ LogicalResult GatherFilters(FuncOp function) {
   return mlir::success();
 }
 
+// Gives buffers the channel modes that operations only suggest, if they have none yet.
 void FollowSuggestions(FuncOp function) {
   for (const auto& [op, mode] : TakeNotes(function, notes::BufferCModeSuggestion)) {
     for (Value operand : llvm::make_filter_range(op->getOperands(), IsTensor)) {
@@ -133,7 +142,8 @@ void FollowSuggestions(FuncOp function) {
   }
 }
 
-// Outputs that nobody reads again lie without gaps, as their reader wants them.
+// Lets outputs of the network that no flow reads lie without gaps between their pixels, as the
+// network's caller wants them.
 void PackOutputs(FuncOp function) {
   BufferAnalysis analysis(BufferAnalysis::kAsNeeded);
   for (mlir::Block& block : function) {
@@ -145,15 +155,19 @@ void PackOutputs(FuncOp function) {
     auto output =
         mlir::dyn_cast<OutputTensorOp>(WalkToInterfaceOp(store->getResult(0)).getOperation());
     if (!output || output->hasAttr(notes::BufferCMode) || !output.getInput().hasOneUse()) return;
-    // It can be a part of the output that is stored.
+
+    // The engine can't store several images without gaps unless each begins a unit of 16 bytes. The
+    // store may make only some of the output's images.
     const qir::Shape& whole = mlir::qir::GetValueShape(output.getInput());
     const Dimensions dims = NormalizeTo4D(whole.dims());
-    const uint64_t picture = uint64_t{dims[1]} * dims[2] * dims[3];
-    const uint32_t pictures =
+    const uint64_t imageElements =
+        uint64_t{dims[Dimensions::H]} * dims[Dimensions::W] * dims[Dimensions::C];
+    const uint32_t storedImages =
         NormalizeTo4D(mlir::qir::GetValueShape(store->getResult(0)).dims())[Dimensions::N];
+    const uint32_t unitElements = kUnitBytes / GetElementByteSize(whole.type);
     if (analysis.IsShifted(store->getOperand(0)) ||
         mlir::isa<TnpsConvInterleaveOp>(GetFirstUser(store)) ||
-        (pictures > 1 && picture % (16 / GetElementByteSize(whole.type)) != 0)) {
+        (storedImages > 1 && imageElements % unitElements != 0)) {
       return;
     }
     outputs.push_back(output);
@@ -161,60 +175,67 @@ void PackOutputs(FuncOp function) {
   for (Operation* output : outputs) SetNotes(output, {{notes::BufferCMode, kDenseCMode}});
 }
 
-// Engines take their first operand in two modes, others and what is only copied also channel by
-// channel. Rows of several channels that lie so would end between two pixels.
-void KeepLoadable(FuncOp function) {
+// Resets the channel modes of buffers to the default where a loader can't read them. All loaders
+// read the modes 4 and 16. Mode 1 is possible for second operands, filters and tables, and for
+// tensors that are only copied, but not if they have several channels: a row would end between two
+// pixels.
+void ResetUnreadableModes(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<CbldActOp, SbldAct1Op, SbldAct2Op, CbldWtOp, CfldBnOp>(loader)) return;
-    const bool knowsChannels =
+    const bool readsMode1 =
         !mlir::isa<CbldActOp, SbldAct1Op>(loader) || mlir::isa<SteOp>(GetFirstUser(loader));
-    const auto keep = [&](Value tensor) {
+    const auto resetIfUnreadable = [&](Value tensor) {
       DramBufferInterface owner = WalkToInterfaceOp(tensor);
       const uint32_t mode = owner.getBufferCMode();
-      const bool isSingle = mlir::qir::GetValueShape(GetBufferRoot(owner)).Back() == 1;
-      if (mode != 4 && mode != 16 && !(mode == 1 && isSingle && knowsChannels)) {
+      const bool hasOneChannel = mlir::qir::GetValueShape(GetBufferRoot(owner)).Back() == 1;
+      if (mode != kNarrowCMode && mode != kDefaultCMode &&
+          !(mode == 1 && hasOneChannel && readsMode1)) {
         owner->removeAttr(notes::BufferCMode);
       }
     };
-    const Value tensor = loader->getOperand(1);
+    const Value tensor = loader->getOperand(kLoaderInput);
     if (auto concat = tensor.getDefiningOp<FusedConcatOp>()) {
-      llvm::for_each(concat->getOperands(), keep);
+      llvm::for_each(concat->getOperands(), resetIfUnreadable);
     } else {
-      keep(tensor);
+      resetIfUnreadable(tensor);
     }
   });
 }
 
+// Saves memory for tensors of at most 4 channels, whose pixels would be filled up to 16 bytes.
 void NarrowSmallTensors(FuncOp function) {
   function.walk([](DramBufferInterface owner) {
     if (owner->getNumResults() == 0 || owner->hasAttr(notes::BufferCMode)) return;
     const Value tensor = owner->getResult(0);
     if (!IsTensor(tensor)) return;
     const qir::Shape& shape = mlir::qir::GetValueShape(tensor);
-    if (shape.GetRank() != 4 || shape.Back() > 4) return;
+    if (shape.GetRank() != 4 || shape.Back() > kNarrowCMode) return;
     DramBufferInterface holder = WalkToInterfaceOp(tensor);
-    if (!holder || holder == owner) SetNotes(owner, {{notes::BufferCMode, 4}});
+    if (!holder || holder == owner) SetNotes(owner, {{notes::BufferCMode, kNarrowCMode}});
   });
 }
 
+// Lets loaders of the share buffer bring tensors there in blocks with the channel mode that the
+// tensors have in memory.
 void SelectBlocks(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<SbldAct1Op, SbldAct2Op>(loader)) return;
     if (loader->hasAttr(notes::BlockCModeRequirement)) return;
-    const uint32_t mode = std::abs(GetInputPitch(loader).pitchW) <= 4 ? 4 : 16;
+    const bool isNarrow = std::abs(GetInputPitch(loader).pitchW) <= kNarrowCMode;
+    const uint32_t mode = isNarrow ? kNarrowCMode : kDefaultCMode;
     SetNotes(loader, {{notes::BlockCModeRequirement, mode}});
   });
 }
 
 LogicalResult MaterializeBuffers(FuncOp function, uint32_t level, bool isSecondRun) {
-  if (failed(SeparateHolders(function))) return mlir::failure();
+  if (failed(CopyForOtherHolders(function))) return mlir::failure();
   if (!isSecondRun) {
-    if (failed(SettleRequirements(function)) || failed(GatherFilters(function))) {
+    if (failed(SettleRequirements(function)) || failed(CopyScatteredFilters(function))) {
       return mlir::failure();
     }
     FollowSuggestions(function);
     if (level >= 2) PackOutputs(function);
-    KeepLoadable(function);
+    ResetUnreadableModes(function);
   }
   if (level >= 1) NarrowSmallTensors(function);
   if (level >= 2) SelectBlocks(function);

@@ -2,6 +2,12 @@
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
+// The element-wise engine uses three kinds of constant tables: factors for each channel, slopes for
+// each channel, and lookup tables of functions. Loaders of tables that have the same configuration,
+// a `zuna.CFLD_CFG`, are encoded as one group of commands. Each flow has brought a configuration of
+// its own when it was joined with others, and this pass lets tables share one where the engine can
+// do that.
+
 namespace quiren::zuna::V3_0 {
 namespace {
 
@@ -10,18 +16,20 @@ using mlir::Operation;
 
 constexpr llvm::StringLiteral kInputType = "eweInputDataType", kOutputType = "eweOutputDataType";
 
-bool IsLoader(Operation* op) { return mlir::isa<CfldBnOp, CfldPreluOp, CfldActLutOp>(op); }
+bool IsTableLoader(Operation* op) { return mlir::isa<CfldBnOp, CfldPreluOp, CfldActLutOp>(op); }
 
-// The engine's operation that uses the first table of a configuration.
+// Returns the operation of the element-wise engine that uses the first table of a configuration, or
+// nullptr if it loads no table.
 Operation* FindConstantConsumer(CfldCfgOp cfg) {
   for (Operation* user : mlir::cast<CfgProducerInterface>(*cfg).getCfgConsumers()) {
-    if (IsLoader(user)) return GetFirstUser(user);
+    if (IsTableLoader(user)) return GetFirstUser(user);
   }
   return nullptr;
 }
 
-// Whether tables of both kinds can be loaded together: one of each, for the same values.
-bool GoTogether(Operation* loader, Operation* candidate) {
+// Returns whether two tables can be loaded together. They must be of different kinds. Factors and
+// slopes must also be for the same pass of the engine.
+bool CanLoadTogether(Operation* loader, Operation* candidate) {
   if (loader->getName() == candidate->getName()) return false;
   if (mlir::isa<CfldBnOp>(candidate) && mlir::isa<CfldPreluOp>(loader)) {
     return FindElementwiseBatchNorm(loader) == candidate;
@@ -32,26 +40,30 @@ bool GoTogether(Operation* loader, Operation* candidate) {
   return true;
 }
 
-// The configuration serves the candidate's tables as well. False when it can't.
-bool Fold(CfldCfgOp cfg, CfldCfgOp candidate) {
+// Lets the tables of `candidate` use `cfg` as well. Returns false if that is impossible.
+bool ShareConfiguration(CfldCfgOp cfg, CfldCfgOp candidate) {
   Operation* const candidateUser = GetFirstUser(candidate);
   if (!candidateUser || cfg.getOc() != candidate.getOc() ||
       llvm::any_of(cfg->getUsers(),
-                   [&](Operation* user) { return !GoTogether(user, candidateUser); })) {
+                   [&](Operation* user) { return !CanLoadTogether(user, candidateUser); })) {
     return false;
   }
+
+  // Both configurations tell the element types that their operation reads and writes. The
+  // operations must follow on each other. The common configuration tells what the first one reads
+  // and the second one writes.
   if (cfg->hasAttr(kInputType) && candidate->hasAttr(kInputType)) {
-    // Two operations in a row: the types are those at both ends.
-    Operation *const consumer = FindConstantConsumer(cfg), *const other =
-                                                               FindConstantConsumer(candidate);
-    if (!consumer || !other) return false;
-    const bool isBefore = GetFirstUser(consumer) == other;
-    if (!isBefore && GetFirstUser(other) != consumer) return false;
-    const llvm::StringRef taken = isBefore ? kOutputType : kInputType;
-    if (mlir::Attribute type = candidate->getAttr(taken)) cfg->setAttr(taken, type);
+    Operation* const consumer = FindConstantConsumer(cfg);
+    Operation* const otherConsumer = FindConstantConsumer(candidate);
+    if (!consumer || !otherConsumer) return false;
+    const bool isFirst = GetFirstUser(consumer) == otherConsumer;
+    if (!isFirst && GetFirstUser(otherConsumer) != consumer) return false;
+    const llvm::StringRef typeOfOther = isFirst ? kOutputType : kInputType;
+    if (mlir::Attribute type = candidate->getAttr(typeOfOther)) cfg->setAttr(typeOfOther, type);
     candidate->removeAttr(kInputType);
     candidate->removeAttr(kOutputType);
   }
+
   for (const mlir::NamedAttribute& attribute : candidate->getAttrs()) {
     cfg->setAttr(attribute.getName(), attribute.getValue());
   }
@@ -59,8 +71,9 @@ bool Fold(CfldCfgOp cfg, CfldCfgOp candidate) {
   return true;
 }
 
-// Whether the first configuration loads factors or slopes, and another one the flow's function.
-bool LoadsFunctionsLater(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
+// Returns whether the first configuration of a flow loads factors or slopes, and a later one the
+// lookup tables.
+bool LoadsLookupTablesLater(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
   CfldCfgOp first = cfgs.front();
   return !flow.back().hasAttr(notes::UseConstReload) && !flow.getOps<CfldActLutOp>().empty() &&
          llvm::none_of(first->getUsers(),
@@ -78,14 +91,16 @@ mlir::LogicalResult ProcessCfgs(mlir::func::FuncOp function) {
     }
     const auto cfgs = llvm::to_vector<4>(block.getOps<CfldCfgOp>());
     if (cfgs.empty()) continue;
-    // A table for all channels can be loaded once for several operations.
+
+    // Tables can be loaded together only if the flow isn't cut along its channels.
     if (GetIntAttr(flow, notes::ActC) == GetIntAttr(flow, notes::FirstTileC)) {
       CfldCfgOp cfg = cfgs.front();
       for (CfldCfgOp candidate : llvm::drop_begin(cfgs)) {
-        if (!Fold(cfg, candidate)) cfg = candidate;
+        if (!ShareConfiguration(cfg, candidate)) cfg = candidate;
       }
     }
-    const uint32_t count = LoadsFunctionsLater(cfgs, block) ? 2 : 1;
+
+    const uint32_t count = LoadsLookupTablesLater(cfgs, block) ? 2 : 1;
     for (CfldCfgOp cfg : cfgs) SetNotes(cfg, {{notes::CntDist, count}});
   }
   return mlir::success();

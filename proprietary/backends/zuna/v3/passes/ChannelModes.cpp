@@ -7,9 +7,11 @@ namespace quiren::zuna::V3_0 {
 using namespace mlir::zuna::V3_0;
 
 uint32_t GetBufferCModeForLoaderView(mlir::Operation* loader) {
-  const uint32_t mode = WalkToInterfaceOp(loader->getOperand(1)).getBufferCMode();
-  if ((mode != 4 && mode != 16) || mlir::isa<CbldWtOp, CfldBnOp>(loader)) return mode;
-  return std::abs(GetInputPitch(loader).pitchW) <= 4 ? 4 : 16;
+  const uint32_t mode = WalkToInterfaceOp(loader->getOperand(kLoaderInput)).getBufferCMode();
+  if ((mode != kNarrowCMode && mode != kDefaultCMode) || mlir::isa<CbldWtOp, CfldBnOp>(loader)) {
+    return mode;
+  }
+  return std::abs(GetInputPitch(loader).pitchW) <= kNarrowCMode ? kNarrowCMode : kDefaultCMode;
 }
 
 }  // namespace quiren::zuna::V3_0

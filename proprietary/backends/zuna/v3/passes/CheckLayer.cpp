@@ -8,8 +8,9 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Arguments of the function lie in memory, like inputs of a graph.
-void MakeInputs(mlir::func::FuncOp function) {
+// Replaces the arguments of the function by inputs of a graph, so that an operation owns the memory
+// of each.
+void ReplaceArguments(mlir::func::FuncOp function) {
   mlir::OpBuilder builder(&function.getBody());
   for (mlir::BlockArgument argument : function.getArguments()) {
     auto input = builder.create<mlir::zuna::V3_0::InputTensorOp>(
@@ -23,13 +24,15 @@ void MakeInputs(mlir::func::FuncOp function) {
 }  // namespace
 
 std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer) {
-  // That a layer can't be converted is an answer, not an error.
-  const mlir::ScopedDiagnosticHandler quiet(&context, [](mlir::Diagnostic&) {});
+  // Conversions report an error if they can't convert the layer. Here this isn't one, so nothing is
+  // logged.
+  const mlir::ScopedDiagnosticHandler ignoreErrors(&context, [](mlir::Diagnostic&) {});
   auto module = qir::ImportLayer(context, layer);
   if (!module || failed(ConvertQIRToZUNA(*module, {}))) return "cannot convert to legal operation";
+
   FlowTiles tiles({.maxSteps = 1});
   for (auto function : module->getOps<mlir::func::FuncOp>()) {
-    MakeInputs(function);
+    ReplaceArguments(function);
     for (mlir::Block& block : function) {
       if (!mlir::zuna::V3_0::GetFlow(block)) continue;
       tiles.Reset();

@@ -8,8 +8,9 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Whether ZUNA 3.0 can run a layer: it becomes flows, and there are tiles of each that fit into the
-// buffers on the chip. Empty if so, else the reason. The context keeps what was made for it.
+// Returns why ZUNA 3.0 can't run a layer, or an empty string if it can. It can if the layer has a
+// conversion into flows, and if each flow has tiles that fit into the buffers on the chip.
+// `context` grows with each call, since MLIR keeps all types and attributes that were ever created.
 std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer);
 
 }  // namespace quiren::zuna::V3_0

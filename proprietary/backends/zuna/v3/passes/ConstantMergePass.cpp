@@ -5,12 +5,12 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 mlir::LogicalResult MergeConstants(mlir::func::FuncOp function) {
-  mlir::Operation* const end = function.front().getTerminator();
+  mlir::Operation* const endOfFirstBlock = function.front().getTerminator();
   for (mlir::Block& block : llvm::drop_begin(function)) {
     for (mlir::Operation& op : llvm::make_early_inc_range(block)) {
       auto buffer = mlir::dyn_cast<mlir::zuna::V3_0::DramBufferInterface>(op);
       if (buffer && buffer.getMemoryKind() == mlir::zuna::V3_0::MemoryKind::kConstant) {
-        op.moveBefore(end);
+        op.moveBefore(endOfFirstBlock);
       }
     }
   }

@@ -8,17 +8,19 @@ using mlir::Operation;
 using mlir::zuna::V3_0::DramBufferInterface;
 using mlir::zuna::V3_0::MemoryKind;
 
-bool IsWanted(Operation* op) {
+// Returns whether the operation must stay even if no other operation uses its result.
+bool MustStay(Operation* op) {
   auto buffer = mlir::dyn_cast<DramBufferInterface>(op);
   return (buffer && buffer.getMemoryKind() == MemoryKind::kOutput) ||
          op->hasTrait<mlir::OpTrait::IsTerminator>() || op->hasAttr(notes::IsVolatile);
 }
 
 mlir::LogicalResult EliminateDeadCode(mlir::func::FuncOp function) {
-  // From the end on, so that whoever uses an operation has gone before it.
+  // Begin with the last operation, so that unused users of an operation have gone before it is
+  // looked at.
   for (mlir::Block& block : llvm::reverse(function)) {
     for (Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {
-      if (op.use_empty() && !IsWanted(&op)) op.erase();
+      if (op.use_empty() && !MustStay(&op)) op.erase();
     }
   }
   CleanUpBlocks(function);

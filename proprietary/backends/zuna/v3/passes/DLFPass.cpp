@@ -4,6 +4,10 @@
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 #include "proprietary/backends/zuna/v3/passes/TileGroup.h"
 
+// This pass walks through the flows of a function. Beginning with a flow that has no tiles, it adds
+// the flows after it one by one to a group, as long as the whole group can be computed together,
+// tile by tile. Then it joins the group to a single flow.
+
 namespace quiren::zuna::V3_0 {
 namespace {
 
@@ -17,8 +21,10 @@ using Group = llvm::SmallVector<Block*, 4>;
 
 struct FusionSettings {
   TileOptions tiles;
-  bool linksInFlow = false;
-  uint32_t maxFusedSteps = 0;  // with a convolution, behind the first flow
+  bool linksInFlow = false;  // whether results of convolutions may bypass the share buffer
+  // A group must have fewer flows than this that use the convolution buffer, not counting its first
+  // flow.
+  uint32_t maxFusedSteps = 0;
 };
 
 FusionSettings GetSettings(uint32_t level) {
@@ -26,50 +32,58 @@ FusionSettings GetSettings(uint32_t level) {
     case 0:
       return {{.maxSteps = 1}};
     case 1:
-      return {{.maxSteps = 32}, true, 1};
+      return {.tiles = {.maxSteps = 32}, .linksInFlow = true, .maxFusedSteps = 1};
     case 2:
-      return {{.maxSteps = 32}, true, 2};
+      return {.tiles = {.maxSteps = 32}, .linksInFlow = true, .maxFusedSteps = 2};
     default:
-      return {{.maxSteps = 100, .keepsHistory = true, .reusesInputs = true, .fusesResizes = true},
-              true,
-              25};
+      return {.tiles = {.maxSteps = 100,
+                        .keepsHistory = true,
+                        .reusesInputs = true,
+                        .fusesResizes = true},
+              .linksInFlow = true,
+              .maxFusedSteps = 25};
   }
 }
 
-Block* GetNext(Block& block) {
+// Returns the block that runs after `block`, or nullptr if that is the last one.
+Block* GetNextBlock(Block& block) {
   const auto successors = block.getTerminator()->getSuccessors();
   return successors.empty() ? nullptr : successors.back();
 }
 
-// Moves what doesn't depend on the group from the plain block behind it to the one in front of it.
-void MoveForward(Block& behind, llvm::ArrayRef<Block*> group, Block& before) {
-  const auto isBound = [&](Value operand) {
+// Moves operations from `after`, the plain block after the group, to `before`, the plain block
+// before the group, if they don't depend on the group.
+void MoveBeforeGroup(Block& after, llvm::ArrayRef<Block*> group, Block& before) {
+  const auto dependsOnGroup = [&](Value operand) {
     Block* const source = operand.getParentBlock();
-    return source == &behind || llvm::is_contained(group, source);
+    return source == &after || llvm::is_contained(group, source);
   };
-  for (Operation& op : llvm::make_early_inc_range(behind.without_terminator())) {
-    if (!op.hasAttr(notes::IsVolatile) && llvm::none_of(op.getOperands(), isBound)) {
+  for (Operation& op : llvm::make_early_inc_range(after.without_terminator())) {
+    if (!op.hasAttr(notes::IsVolatile) && llvm::none_of(op.getOperands(), dependsOnGroup)) {
       op.moveBefore(before.getTerminator());
     }
   }
 }
 
-// The flow behind the group; null when there is something in between. `before` stands in front of
-// the group.
+// Returns the flow after the group, or nullptr if other operations must run between them. Empties
+// and removes plain blocks between them where possible. `before` is the plain block before the
+// group.
 Block* FindNextFlow(llvm::ArrayRef<Block*> group, Block& before) {
-  Block* next = GetNext(*group.back());
+  Block* next = GetNextBlock(*group.back());
   while (!GetFlow(*next)) {
-    MoveForward(*next, group, before);
+    MoveBeforeGroup(*next, group, before);
     auto branch = mlir::dyn_cast<BranchOp>(next->front());
     if (!branch) return nullptr;
-    Block* const behind = branch.getDest();
-    next->replaceAllUsesWith(behind);
+    Block* const destination = branch.getDest();
+    next->replaceAllUsesWith(destination);
     next->erase();
-    next = behind;
+    next = destination;
   }
   return next;
 }
 
+// Returns whether the last store of a flow gives the tensor another shape. The next flow can't read
+// the share buffer then, where the tensor has its old shape.
 bool EndsWithReshape(Block& flow) {
   for (Operation& op : llvm::reverse(flow)) {
     if (mlir::isa<SteOp, SteReshapeOp>(op)) return mlir::isa<SteReshapeOp>(op);
@@ -77,15 +91,17 @@ bool EndsWithReshape(Block& flow) {
   return false;
 }
 
+// Returns whether an operation of the flow needs blocks for few channels.
 bool HasNarrowBlocks(Block* flow) {
   return llvm::any_of(*flow, [](Operation& op) {
     return op.hasAttr(notes::BlockCModeRequirement) &&
-           GetIntAttr(&op, notes::BlockCModeRequirement) != 16;
+           GetIntAttr(&op, notes::BlockCModeRequirement) != kDefaultCMode;
   });
 }
 
-// The convolution reads the concatenation from memory.
-void MergeParts(FusedConcatOp concat) {
+// Replaces a concatenation, of which the convolution would read both parts separately, by one
+// tensor in memory that both parts are written into.
+void ConcatenateInMemory(FusedConcatOp concat) {
   Block* const before = concat->getBlock();
   SplitFlowBlock(before->front());
   mlir::OpBuilder builder(before->getTerminator());
@@ -104,17 +120,16 @@ void MergeParts(FusedConcatOp concat) {
   concat.erase();
 }
 
-// Joins flows that hand their results on without memory, and finds tiles for them.
 class Fusion {
  public:
   explicit Fusion(const FusionSettings& settings) : settings_(settings), tiles_(settings.tiles) {}
 
   LogicalResult Run(mlir::func::FuncOp function) {
-    for (Block* block = &function.front(); block; block = GetNext(*block)) {
+    for (Block* block = &function.front(); block; block = GetNextBlock(*block)) {
       FlowIndicatorOp flow = GetFlow(*block);
       if (!flow || flow->hasAttr(notes::FirstTileC)) continue;
       auto concats = block->getOps<FusedConcatOp>();
-      if (failed(concats.empty() ? Tile(Grow(*block)) : FuseConcat(*concats.begin()))) {
+      if (failed(concats.empty() ? JoinGroup(FindGroup(*block)) : FuseConcat(*concats.begin()))) {
         return mlir::failure();
       }
     }
@@ -122,30 +137,34 @@ class Fusion {
   }
 
  private:
-  // One part must come from another flow of the group, so the first one is copied by a flow. If the
-  // two don't go together, the walk comes back to the convolution.
+  // Joins the convolution that reads a concatenation with other flows. The convolution can read
+  // both parts separately only if one of them comes from a flow of its group. So a flow that copies
+  // the first part is inserted, and a group is built from that. If the convolution isn't in the
+  // group, the flow is removed again, and Run continues with the convolution, which then reads one
+  // tensor.
   LogicalResult FuseConcat(FusedConcatOp concat) {
     mlir::OpOperand& part = concat->getOpOperand(0);
     const Value tensor = part.get();
     mlir::Operation* const copy = InsertDMAFlow(part);
     if (!copy) return mlir::failure();
-    const Group group = Grow(*copy->getBlock());
-    if (group.size() > 1) return Tile(group);
+    const Group group = FindGroup(*copy->getBlock());
+    if (group.size() > 1) return JoinGroup(group);
+
     part.set(tensor);
     Block* const flow = copy->getBlock();
-    Block* const next = GetNext(*flow);
+    Block* const next = GetNextBlock(*flow);
     copy->getBlock()->getTerminator()->erase();
     flow->replaceAllUsesWith(next);
     flow->erase();
-    MergeParts(concat);
+    ConcatenateInMemory(concat);
     return mlir::success();
   }
 
-  // The flow with as many of those behind it as can be tiled together. What was its block now
-  // stands in front of it.
-  Group Grow(Block& first) {
+  // Returns the flow in `first` and as many flows after it as can be tiled together. Moves the flow
+  // to a new block, so that `first` becomes the plain block before the group.
+  Group FindGroup(Block& first) {
     Group group = {&SplitFlowBlock(first.front())};
-    size_t numFlows = 1;
+    size_t numJoined = 1;  // flows after these only stay if a later one joins
     bool hasCheckedBlocks = false;
     tiles_.Reset();
     const TileContext& context = tiles_.context;
@@ -155,28 +174,34 @@ class Fusion {
     while (group.size() < settings_.tiles.maxSteps) {
       Block* const next = FindNextFlow(group, first);
       if (!next || EndsWithReshape(*group.back())) break;
+      // The graph can ask that a flow begins a new group.
       auto isHead = GetFlow(*next)->getAttrOfType<mlir::BoolAttr>(notes::FusionHead);
       if (isHead && isHead.getValue()) break;
 
       const StepStatus status = PushStep(tiles_, *next);
       if (status != StepStatus::Joined && status != StepStatus::StoredTwice) break;
       if (context.fusedSteps >= settings_.maxFusedSteps) break;
+
+      // The first convolution of the group can't follow on flows with blocks for few channels.
       if (!hasCheckedBlocks && context.fusedSteps == 1 && context.countedSteps <= 1) {
         hasCheckedBlocks = true;
         if (llvm::any_of(group, HasNarrowBlocks)) break;
       }
+
       if (status == StepStatus::Joined) {
         tiles_.context.SetLinksInFlow(settings_.linksInFlow);
         if (!DoTile(tiles_.context)) break;
       }
       group.push_back(next);
-      if (status == StepStatus::Joined) numFlows = group.size();
+      if (status == StepStatus::Joined) numJoined = group.size();
     }
-    group.resize(numFlows);
+    group.resize(numJoined);
     return group;
   }
 
-  LogicalResult Tile(const Group& group) { return TileGroup(tiles_, group, settings_.linksInFlow); }
+  LogicalResult JoinGroup(const Group& group) {
+    return TileGroup(tiles_, group, settings_.linksInFlow);
+  }
 
   const FusionSettings settings_;
   FlowTiles tiles_;

@@ -13,19 +13,22 @@ bool HasAny(Operation* op, llvm::ArrayRef<IntegerNote> marks) {
   return op && llvm::any_of(marks, [&](const IntegerNote& mark) { return op->hasAttr(mark); });
 }
 
-// Tables of a flow wait together until the element-wise engine has done with those before.
-void PruneWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
-  llvm::SmallVector<Operation*> needless;
+// The loader of tables waits until the element-wise engine no longer needs the tables before them.
+// All tables that are loaded between two passes of the engine wait for the same, so only the first
+// of them has to. Removes the other waits.
+void RemoveRepeatedWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
+  llvm::SmallVector<Operation*> repeated;
   bool hasWaited = false;
   for (Operation& op : flow) {
     if (mlir::isa<CfldCfgOp>(op)) {
-      const auto waits = [](Operation* user) {
+      const auto waitsForEwe = [](Operation* user) {
         return HasAny(user, {notes::ewe_cfld_const.wait, notes::ewe_cfld_lut.wait});
       };
-      if (llvm::none_of(op.getUsers(), waits)) continue;
-      if (hasWaited) needless.append(op.user_begin(), op.user_end());
+      if (llvm::none_of(op.getUsers(), waitsForEwe)) continue;
+      if (hasWaited) repeated.append(op.user_begin(), op.user_end());
       hasWaited = true;
     } else if (mlir::isa<EweToSbOp>(op)) {
+      // The end of a pass. If the engine gives a signal there, the next tables must wait again.
       const auto [activation, operation] = FindEwePair(&op);
       if (HasAny(activation, {notes::ewe_cfld_const.wakeup, notes::ewe_cfld_lut.wakeup}) ||
           HasAny(operation, {notes::ewe_cfld_const.wakeup})) {
@@ -33,7 +36,7 @@ void PruneWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
       }
     }
   }
-  for (Operation* loader : needless) {
+  for (Operation* loader : repeated) {
     analysis.DropRelease(loader, notes::ewe_cfld_const);
     analysis.DropRelease(loader, notes::ewe_cfld_lut);
   }
@@ -49,7 +52,7 @@ mlir::LogicalResult AnalyzeDependencies(mlir::func::FuncOp function) {
     }
   }
   for (mlir::Block& block : function) {
-    if (GetFlow(block)) PruneWaits(block, analysis);
+    if (GetFlow(block)) RemoveRepeatedWaits(block, analysis);
   }
   return mlir::success();
 }

@@ -10,20 +10,24 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Whether leaving out the most frequent value saves more than it costs to tell where it was.
+// Compression leaves out the most frequent item of a filter and stores where it was. An item is a
+// byte, or two bytes if the filter has floats. Returns whether that leaves out enough of the
+// filter's bytes to be worth it.
 bool IsWorthCompressing(ConstTensorOp constant) {
+  constexpr double kMinShareLeftOut = 1.0 / 8;
   const qir::Shape& filter = mlir::qir::GetValueShape(constant);
   const uint32_t itemSize = GetItemSize(filter.type);
   const size_t size = size_t{filter.GetNumElements()} * GetWeightSize(filter.type);
   const WeightBytes bytes(constant.getValueAttr().getBytes().data(), filter);
-  const auto isWorthIt = [&](uint32_t leftOut) {
-    return static_cast<double>(leftOut) / size >= (itemSize == 2 ? 0.0625 : 0.125);
+  const auto isWorthIt = [&](uint32_t itemsLeftOut) {
+    return static_cast<double>(itemsLeftOut) / size >= kMinShareLeftOut / itemSize;
   };
+  // No item of two bytes is more frequent than its low byte, and bytes are counted far faster.
   if (itemSize == 2 && !isWorthIt(CountMostFrequentLowByte(bytes.data(), size / 2))) return false;
   return isWorthIt(FindMostFrequentItem({bytes.data(), size}, itemSize).count);
 }
 
-// Whether the flow can still be tiled with the filter compressed.
+// Returns whether there are tiles for the loader's flow. The filter's size depends on its marks.
 bool CanTile(FlowTiles& tiles, CbldWtOp loader) {
   mlir::Block& flow = *loader->getBlock();
   if (!flow.getOps<FusedConcatOp>().empty()) return false;
@@ -40,6 +44,8 @@ mlir::LogicalResult AnalyzeFilters(mlir::func::FuncOp function, bool isPruned) {
         !IsWorthCompressing(constant)) {
       return;
     }
+
+    // Compressed filters need other room on the chip, so they may leave no tiles for the flow.
     SetMark(loader, notes::WgtCompress);
     if (!CanTile(tiles, loader)) {
       loader->removeAttr(notes::WgtCompress);

@@ -9,30 +9,31 @@ namespace {
 using namespace mlir::zuna::V3_0;
 using mlir::qir::BytesAttr;
 
-// A filter in the layout of the loaders that read it.
+// A filter as it is written to memory: in the layout that its loaders expect. Loaders that expect
+// the same bytes share one.
 struct PackedFilter {
-  bool IsSameAs(const PackedFilter& other) const {
+  bool HasSameBytes(const PackedFilter& other) const {
     return constant.getValueAttr() == other.constant.getValueAttr() &&
            constant.getType() == other.constant.getType() && form == other.form &&
            isCompressed == other.isCompressed && tiles.tileC == other.tiles.tileC &&
            tiles.firstTileC == other.tiles.firstTileC && tiles.pruned == other.tiles.pruned &&
-           isCutByFlow == other.isCutByFlow;
+           hasTilesOfFlow == other.hasTilesOfFlow;
   }
 
-  mutable ConstTensorOp constant;  // one of those with these weights
-  FilterForm form;
+  mutable ConstTensorOp constant;  // has the weights; others may have the same ones
+  FilterForm form;                 // what determines the layout
   FilterTiles tiles;
   bool isCompressed = false;
-  // The flow's command tells where a compressed filter is cut, so its tiles must be those of the
-  // flow.
-  bool isCutByFlow = false;
+  // Whether the filter has the same tiles as its flow. A compressed filter can only be cut into
+  // several tiles if it does, because the flow's command tells the tiles of both.
+  bool hasTilesOfFlow = false;
 
   llvm::SmallVector<CbldWtOp, 1> loaders = {};
   std::shared_ptr<const FilterShaperBase> shaper = nullptr;
   std::optional<CompressedFilter> compressed = std::nullopt;
 };
 
-PackedFilter Describe(CbldWtOp loader) {
+PackedFilter DescribeFilter(CbldWtOp loader) {
   PackedFilter filter;
   filter.constant = loader.getInput().getDefiningOp<ConstTensorOp>();
   filter.form = GetFilterForm(loader);
@@ -41,9 +42,9 @@ PackedFilter Describe(CbldWtOp loader) {
   filter.isCompressed = HasCompressibleWeightMode(loader) && loader->hasAttr(notes::WgtCompress);
   filter.tiles.pruned = filter.isCompressed && loader->hasAttr(notes::WgtPruned);
   mlir::Operation* const flow = &loader->getBlock()->back();
-  filter.isCutByFlow = filter.isCompressed &&
-                       GetIntAttr(flow, notes::TileC) == filter.tiles.tileC &&
-                       GetIntAttr(flow, notes::FirstTileC) == filter.tiles.firstTileC;
+  filter.hasTilesOfFlow = filter.isCompressed &&
+                          GetIntAttr(flow, notes::TileC) == filter.tiles.tileC &&
+                          GetIntAttr(flow, notes::FirstTileC) == filter.tiles.firstTileC;
   return filter;
 }
 
@@ -51,7 +52,8 @@ const uint8_t* GetWeights(PackedFilter& filter) {
   return filter.constant.getValueAttr().getBytes().data();
 }
 
-// Packed when the network gets its memory, and straight into that.
+// Returns an attribute that writes the packed filter when the compiled network gets its memory. A
+// filter without compression is packed only then, straight into that memory.
 mlir::qir::DataAttr MakeData(PackedFilter& filter) {
   mlir::MLIRContext* const context = filter.constant.getContext();
   if (filter.compressed) {
@@ -68,7 +70,8 @@ mlir::qir::DataAttr MakeData(PackedFilter& filter) {
       });
 }
 
-void Replace(PackedFilter& filter) {
+// Lets the filter's loaders read the packed filter.
+void ReplaceConstant(PackedFilter& filter) {
   mlir::OpBuilder builder(filter.constant);
   mlir::IntegerAttr leftOut, tileRows, totalRows;
   if (filter.compressed) {
@@ -92,11 +95,12 @@ class FilterRepackingPass
   llvm::StringRef getName() const override { return "(anonymous namespace)::FilterRepackingPass"; }
 
   void runOnOperation() override {
+    // Find the different filters.
     std::vector<PackedFilter> filters;
     getOperation().walk([&](CbldWtOp loader) {
       if (!loader.getInput().getDefiningOp<ConstTensorOp>()) return;
-      PackedFilter filter = Describe(loader);
-      auto same = llvm::find_if(filters, [&](auto& other) { return other.IsSameAs(filter); });
+      PackedFilter filter = DescribeFilter(loader);
+      auto same = llvm::find_if(filters, [&](auto& other) { return other.HasSameBytes(filter); });
       if (same == filters.end()) same = filters.insert(same, std::move(filter));
       same->loaders.push_back(loader);
     });
@@ -105,6 +109,7 @@ class FilterRepackingPass
       if (!filter.shaper) return signalPassFailure();
     }
 
+    // Compress on several threads. `bytes` tells them how much work each filter is.
     std::vector<PackedFilter*> toCompress;
     std::vector<uint64_t> bytes;
     for (PackedFilter& filter : filters) {
@@ -115,11 +120,12 @@ class FilterRepackingPass
     ParallelFor(bytes, [&](size_t i) {
       PackedFilter& filter = *toCompress[i];
       filter.compressed = filter.shaper->Compress(GetWeights(filter), filter.tiles);
-      const bool isWhole =
+      const bool hasOneTile =
           filter.compressed && filter.compressed->tileRows == filter.compressed->totalRows;
-      if (!isWhole && !filter.isCutByFlow) filter.compressed.reset();
+      if (!hasOneTile && !filter.hasTilesOfFlow) filter.compressed.reset();
     });
-    llvm::for_each(filters, Replace);
+
+    llvm::for_each(filters, ReplaceConstant);
   }
 };
 

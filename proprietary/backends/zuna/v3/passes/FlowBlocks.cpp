@@ -8,6 +8,7 @@ mlir::Block& SplitFlowBlock(mlir::Operation& first) {
   mlir::Block* const block = first.getBlock();
   mlir::Block* const rest = block->splitBlock(&first);
   mlir::OpBuilder::atBlockEnd(block).create<BranchOp>(first.getLoc(), rest);
+  // Successor 0 of a `zuna.flow_indicator` is its own block.
   if (FlowIndicatorOp flow = GetFlow(*rest)) flow->setSuccessor(rest, 0);
   return *rest;
 }
@@ -25,24 +26,25 @@ void CleanUpBlocks(mlir::func::FuncOp function) {
 
 namespace {
 
-// Engines count up to 65,535 channels.
-constexpr uint32_t kMostChannels = 65'520;
+// How many channels a flow can copy: the fields of commands hold up to 65,535, and this is the
+// largest multiple of 16 below that.
+constexpr uint32_t kMaxChannels = 65'520;
 
-// The tensor as windows, each of which is a part of the result. A copy of the windows is one of the
-// tensor.
+// Cuts a tensor into parts with at most kMaxChannels channels, and puts these together again.
+// So a copy of all parts is a copy of the tensor.
 TensorMergeOp CutChannels(mlir::OpBuilder& builder, mlir::Location location, mlir::Value tensor) {
   const qir::Shape& whole = mlir::qir::GetValueShape(tensor);
   llvm::SmallVector<mlir::Value> parts;
-  for (uint32_t first = 0; first < whole.Back(); first += kMostChannels) {
+  for (uint32_t first = 0; first < whole.Back(); first += kMaxChannels) {
     qir::Shape part = whole;
-    part[qir::Dimensions::C] = std::min(kMostChannels, whole.Back() - first);
+    part[qir::Dimensions::C] = std::min(kMaxChannels, whole.Back() - first);
     const auto offset = mlir::qir::NNTesseractAttr::get(builder.getContext(), {.c = first});
-    const auto one = mlir::qir::NNMultiplierAttr::get(builder.getContext(), {1, 1, 1});
+    const auto everyElement = mlir::qir::NNMultiplierAttr::get(builder.getContext(), {1, 1, 1});
     auto window = builder.create<TensorLoadViewOp>(
-        location, mlir::qir::ShapeType::get(builder.getContext(), part), tensor, one, offset,
-        nullptr);
-    parts.push_back(
-        builder.create<TensorStoreViewOp>(location, tensor.getType(), window, one, offset));
+        location, mlir::qir::ShapeType::get(builder.getContext(), part), tensor, everyElement,
+        offset, /*HWTnps=*/nullptr);
+    parts.push_back(builder.create<TensorStoreViewOp>(location, tensor.getType(), window,
+                                                      everyElement, offset));
   }
   return builder.create<TensorMergeOp>(location, tensor.getType(), parts);
 }
@@ -60,22 +62,24 @@ mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
   }
   mlir::Block& rest = SplitFlowBlock(isFlow ? block->front() : *reader);
 
-  if (mlir::qir::GetValueShape(value).Back() > kMostChannels) {
+  if (mlir::qir::GetValueShape(value).Back() > kMaxChannels) {
     mlir::OpBuilder builder(block->getTerminator());
     TensorMergeOp merged = CutChannels(builder, reader->getLoc(), value);
-    for (mlir::Value part : merged.getInputs())
+    for (mlir::Value part : merged.getInputs()) {
       InsertDMAFlow(part.getDefiningOp()->getOpOperand(0));
+    }
     operand.set(merged);
     return merged;
   }
 
+  // A flow that loads the tensor into the share buffer and stores it from there.
   mlir::OpBuilder builder(reader->getContext());
   mlir::Block* const copy = builder.createBlock(&rest);
   block->getTerminator()->setSuccessor(copy, 0);
   const mlir::Location location = reader->getLoc();
   auto load = builder.create<SbldAct1Op>(location, builder.create<SbldCfgOp>(location), value);
   auto store = builder.create<SteOp>(location, value.getType(), load);
-  builder.create<FlowIndicatorOp>(location, uint8_t{0}, copy, &rest);
+  builder.create<FlowIndicatorOp>(location, /*coreId=*/uint8_t{0}, copy, &rest);
   operand.set(store);
   return store;
 }

@@ -4,24 +4,27 @@
 
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
-// A function is one chain of blocks, in the order in which they stand. Those that end with a
-// `zuna.flow_indicator` are flows: all that they do runs on one core, as one batch of commands.
-// Plain blocks stand between them, end with a `zuna.br`, and only describe tensors.
+// A function is a single chain of blocks, which run in the order in which they stand. A block that
+// ends with a `zuna.flow_indicator` is a flow: all its operations run on one core, as one batch of
+// commands. The blocks between flows are plain: they end with a `zuna.br`, and their operations
+// only describe tensors, or let a core wait for signals.
 
 namespace quiren::zuna::V3_0 {
 
 using mlir::zuna::V3_0::GetFlow;
 namespace notes = mlir::zuna::V3_0::notes;
 
-// Moves an operation and all behind it to a new block, to which the old one leads.
+// Moves `first` and all operations after it to a new block, and lets the old block branch to that
+// one. Returns the new block.
 mlir::Block& SplitFlowBlock(mlir::Operation& first);
 
-// Removes blocks that do nothing, but for the first.
+// Removes all blocks without operations but their terminator. The function's first block stays.
 void CleanUpBlocks(mlir::func::FuncOp function);
 
-// Lets an operation read a copy, and returns what owns that. The flow that makes it, or several for
-// very many channels, stands in front of the operation, and of its whole flow. An error on the
-// operation, and null, when its own flow makes what it reads.
+// Lets an operation read a copy of its operand, and returns the operation that owns the copy's
+// memory. Inserts a flow that makes the copy before the operation, or before the operation's own
+// flow. Tensors with too many channels for one flow are copied by several. Returns
+// nullptr and reports an error on the operation if the operand is made in the operation's own flow.
 mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand);
 
 }  // namespace quiren::zuna::V3_0

@@ -4,6 +4,10 @@
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
+// An engine takes tensors in blocks with a channel mode (see ChannelModes.h), the note
+// "BufferCModeRequirement" of its operations. Where a tensor's buffer has another mode, a store can
+// write it in the buffer's mode. A loader can't convert, so it gets a copy of the tensor.
+
 namespace quiren::zuna::V3_0 {
 namespace {
 
@@ -13,40 +17,48 @@ using mlir::Operation;
 using mlir::OpOperand;
 using mlir::Value;
 
+constexpr uint32_t kSingleCMode = 1;
+
 bool IsLoader(Operation* op) {
   return mlir::isa<SbldAct1Op, SbldAct2Op, CbldActOp, CbldWtOp, CfldBnOp>(op);
 }
 
-// The engine writes other blocks than the buffer is made of.
-LogicalResult HandleReshapeOutput(Operation* store, uint32_t buffer, uint32_t block) {
-  if (buffer == kDenseCMode || buffer == 16) return mlir::success();
-  if (buffer != 4 && buffer != 1) {
-    return store->emitError("output ") << block << "C block to " << buffer << "C buffer mode";
+// Marks a store that must convert the tensor from the engine's blocks to the mode of its buffer.
+// Fails if the buffer has a mode that no store can write.
+LogicalResult HandleReshapeOutput(Operation* store, uint32_t bufferMode, uint32_t blockMode) {
+  if (bufferMode == kDenseCMode || bufferMode == kDefaultCMode) return mlir::success();
+  if (bufferMode != kNarrowCMode && bufferMode != kSingleCMode) {
+    return store->emitError("output ")
+           << blockMode << "C block to " << bufferMode << "C buffer mode";
   }
-  if (block == 16 || (block == 4 && buffer == 1)) {
+  if (blockMode == kDefaultCMode || (blockMode == kNarrowCMode && bufferMode == kSingleCMode)) {
     SetMark(store, notes::EnableReshapeForOutput);
   }
   return mlir::success();
 }
 
-// A store that spreads pixels can't give them another shape, too: the buffer follows the engine.
-void WidenSpreadOutputs(mlir::func::FuncOp function) {
+// A transposed or dilated convolution computes its result in parts, and the store writes the pixels
+// of each part between those of the others. It can't convert the tensor at the same time. So the
+// buffer gets the mode of the engine's blocks.
+void WidenInterleavedOutputs(mlir::func::FuncOp function) {
   function.walk([](TnpsConvInterleaveOp view) {
     Operation* const store = view.getInput().getDefiningOp();
     DramBufferInterface owner = WalkToInterfaceOp(view.getResult());
-    if (GetIntAttr(store, notes::BufferCModeRequirement) == 16 && owner.getBufferCMode() < 16) {
-      SetNotes(owner, {{notes::BufferCMode, 16}});
+    if (GetIntAttr(store, notes::BufferCModeRequirement) == kDefaultCMode &&
+        owner.getBufferCMode() < kDefaultCMode) {
+      SetNotes(owner, {{notes::BufferCMode, kDefaultCMode}});
     }
   });
 }
 
-// Copies tensors into buffers with other modes. Loaders that want the same share a copy: they come
-// in the order of the function.
+// Lets loaders read copies of their tensors, in buffers with another mode. Loaders that need the
+// same mode of a tensor share a copy. They must be converted in the order of the function, so that
+// the copy is made before the first of them.
 class Converter {
  public:
-  LogicalResult InsertHandlerForInput(OpOperand& loaded, uint32_t from, uint32_t to) {
+  LogicalResult InsertHandlerForInput(OpOperand& loaded, uint32_t fromMode, uint32_t toMode) {
     const Value tensor = loaded.get();
-    Value& copy = copies_[{tensor, to}];
+    Value& copy = copies_[{tensor, toMode}];
     if (copy) {
       loaded.set(copy);
       return mlir::success();
@@ -54,27 +66,31 @@ class Converter {
     Operation* const store = InsertDMAFlow(loaded);
     if (!store) return mlir::failure();
     copy = loaded.get();
-    SetNotes(store, {{notes::BlockCModeRequirement, from}, {notes::BufferCMode, to}});
-    return HandleReshapeOutput(store, to, from);
+    SetNotes(store, {{notes::BlockCModeRequirement, fromMode}, {notes::BufferCMode, toMode}});
+    return HandleReshapeOutput(store, toMode, fromMode);
   }
 
  private:
-  llvm::DenseMap<std::pair<Value, uint32_t>, Value> copies_;
+  llvm::DenseMap<std::pair<Value, uint32_t>, Value> copies_;  // by tensor and mode
 };
 
-// Whether a loader whose blocks have this mode can't read such a buffer.
-std::optional<bool> NeedsConversion(uint32_t buffer, uint32_t block) {
-  const auto isKnown = [](uint32_t mode) { return mode == 16 || mode == 4 || mode == 1; };
-  if (!isKnown(buffer) || !isKnown(block)) return std::nullopt;
-  return buffer != block && !(buffer == 1 && block == 4);
+// Returns whether a loader with blocks of `blockMode` needs a copy of a tensor whose buffer has
+// `bufferMode`. Returns std::nullopt if loaders don't know one of the modes.
+std::optional<bool> NeedsConversion(uint32_t bufferMode, uint32_t blockMode) {
+  const auto isKnown = [](uint32_t mode) {
+    return mode == kDefaultCMode || mode == kNarrowCMode || mode == kSingleCMode;
+  };
+  if (!isKnown(bufferMode) || !isKnown(blockMode)) return std::nullopt;
+  return bufferMode != blockMode && !(bufferMode == kSingleCMode && blockMode == kNarrowCMode);
 }
 
+// Converts tensors between the modes of buffers and those of engines' blocks.
 LogicalResult ConvertModes(mlir::func::FuncOp function) {
   llvm::SmallVector<std::pair<OpOperand*, uint32_t>> loaded;
   const auto result = function.walk([&](Operation* op) {
     const uint32_t mode = GetIntAttr(op, notes::BufferCModeRequirement);
     if (mode == 0) return mlir::WalkResult::advance();
-    if (IsLoader(op)) loaded.emplace_back(&op->getOpOperand(1), mode);
+    if (IsLoader(op)) loaded.emplace_back(&op->getOpOperand(kLoaderInput), mode);
     for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
       if (failed(HandleReshapeOutput(op, WalkToInterfaceOp(result).getBufferCMode(), mode))) {
         return mlir::WalkResult::interrupt();
@@ -83,22 +99,25 @@ LogicalResult ConvertModes(mlir::func::FuncOp function) {
     return mlir::WalkResult::advance();
   });
   if (result.wasInterrupted()) return mlir::failure();
+
   Converter converter;
-  for (const auto& [operand, mode] : loaded) {
-    const uint32_t buffer = GetBufferCModeForLoaderView(operand->getOwner());
-    const auto needsConversion = NeedsConversion(buffer, mode);
+  for (const auto& [operand, blockMode] : loaded) {
+    const uint32_t bufferMode = GetBufferCModeForLoaderView(operand->getOwner());
+    const auto needsConversion = NeedsConversion(bufferMode, blockMode);
     if (!needsConversion) {
       return operand->getOwner()->emitError("input ")
-             << buffer << "C buffer to " << mode << "C block mode";
+             << bufferMode << "C buffer to " << blockMode << "C block mode";
     }
-    if (*needsConversion && failed(converter.InsertHandlerForInput(*operand, buffer, mode))) {
+    if (*needsConversion &&
+        failed(converter.InsertHandlerForInput(*operand, bufferMode, blockMode))) {
       return mlir::failure();
     }
   }
   return mlir::success();
 }
 
-// Tensors that begin where an engine can't go on with them.
+// Copies tensors that don't begin at a multiple of 16 bytes, where an engine needs that. `mode`
+// says whether to copy only these, or all that begin elsewhere.
 LogicalResult AlignInputs(mlir::func::FuncOp function, BufferAnalysis::Mode mode) {
   BufferAnalysis analysis(mode);
   for (mlir::Block& block : function) {
@@ -108,10 +127,10 @@ LogicalResult AlignInputs(mlir::func::FuncOp function, BufferAnalysis::Mode mode
   for (const auto& requirement : analysis.Requirements()) {
     if (!requirement->NeedsCopy()) continue;
     Operation* const loader = requirement->operand->getOwner();
-    const uint32_t buffer = GetBufferCModeForLoaderView(loader),
-                   required = GetIntAttr(loader, notes::BufferCModeRequirement);
-    if (failed(converter.InsertHandlerForInput(*requirement->operand, buffer,
-                                               required ? required : buffer))) {
+    const uint32_t bufferMode = GetBufferCModeForLoaderView(loader);
+    const uint32_t requiredMode = GetIntAttr(loader, notes::BufferCModeRequirement);
+    if (failed(converter.InsertHandlerForInput(*requirement->operand, bufferMode,
+                                               requiredMode ? requiredMode : bufferMode))) {
       return mlir::failure();
     }
   }
@@ -123,7 +142,7 @@ LogicalResult AlignInputs(mlir::func::FuncOp function, BufferAnalysis::Mode mode
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::FlowIOLegalizationPass", [level](mlir::func::FuncOp function) {
-        WidenSpreadOutputs(function);
+        WidenInterleavedOutputs(function);
         if (level >= 2) {
           return mlir::success(succeeded(ConvertModes(function)) &&
                                succeeded(AlignInputs(function, BufferAnalysis::kAsNeeded)));

@@ -9,7 +9,8 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A pass that does this to each function with a body. The name must be a literal.
+// A pass that calls `body` for each function that has one. `name` must live as long as the pass, as
+// string literals do.
 class FunctionPass
     : public mlir::PassWrapper<FunctionPass, mlir::OperationPass<mlir::func::FuncOp>> {
  public:

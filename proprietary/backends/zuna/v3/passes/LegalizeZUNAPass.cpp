@@ -7,7 +7,7 @@ namespace {
 using mlir::qir::IOLinkAttr;
 using mlir::qir::ShapeType;
 
-mlir::LogicalResult MakeInputs(mlir::func::FuncOp function) {
+mlir::LogicalResult ReplaceArguments(mlir::func::FuncOp function) {
   auto builder = mlir::OpBuilder::atBlockBegin(&function.front());
   for (mlir::BlockArgument argument : function.getArguments()) {
     const auto type = mlir::dyn_cast<ShapeType>(argument.getType());
@@ -15,7 +15,7 @@ mlir::LogicalResult MakeInputs(mlir::func::FuncOp function) {
     const uint32_t index = argument.getArgNumber();
     const auto link = function.getArgAttrOfType<IOLinkAttr>(index, "qir.link");
     if (!link) return function.emitError("argument #") << index << " has no link to an input";
-    // Engines know pictures alone.
+    // Engines only know tensors with the axes N, H, W and C.
     argument.replaceAllUsesWith(builder.create<mlir::zuna::V3_0::InputTensorOp>(
         function.getLoc(), type.NormalizeTo4D(), link));
   }
@@ -25,7 +25,8 @@ mlir::LogicalResult MakeInputs(mlir::func::FuncOp function) {
 }  // namespace
 
 std::unique_ptr<mlir::Pass> CreateLegalizeZUNAPass() {
-  return std::make_unique<FunctionPass>("(anonymous namespace)::LegalizeZUNAPass", MakeInputs);
+  return std::make_unique<FunctionPass>("(anonymous namespace)::LegalizeZUNAPass",
+                                        ReplaceArguments);
 }
 
 }  // namespace quiren::zuna::V3_0

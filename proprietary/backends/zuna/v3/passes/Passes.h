@@ -6,60 +6,71 @@
 
 #include "proprietary/backends/zuna/v3/passes/FlowDispatch.h"
 
-// Passes over flows, in the order in which they run. A file each.
+// The passes over flows, each in a file of its own, in the order in which they first run.
+// FlowBlocks.h says what a flow is. `level` is the optimisation level from 0 to 3, the compiler
+// option "opt".
 
 namespace quiren::zuna::V3_0 {
 
-// Arguments of a function become `zuna.input_tensor`s: all memory belongs to operations.
+// Replaces the arguments of a function by `zuna.input_tensor` operations, since later passes expect
+// that an operation owns the memory of each tensor.
 std::unique_ptr<mlir::Pass> CreateLegalizeZUNAPass();
 
-// Removes what no output needs. Runs again and again.
+// Removes operations that no output needs, and empty blocks. Runs after each pass that may leave
+// some.
 std::unique_ptr<mlir::Pass> CreateDCEPass();
 
-// Moves descriptions of tensors to the first flow that needs them. Many readers of one tensor get a
-// view together.
+// Moves operations that only describe tensors to the block before the first flow that uses them. If
+// very many operations use a tensor, they get a view of it in common.
 std::unique_ptr<mlir::Pass> CreateBlockSchedulingPass();
 
-// Gives each tensor one buffer, copying where several are wanted, and the buffers their channel
-// modes. Levels are those of the caller's "opt". Runs again after flows have joined.
+// Gives each tensor a buffer in memory, and each buffer a channel mode (see ChannelModes.h).
+// Inserts copies of tensors that must lie in several buffers. Runs again after flows have been
+// joined: then `isSecondRun` is true, and buffers that have a mode keep it.
 std::unique_ptr<mlir::Pass> CreateBufferMaterializationPass(uint32_t level, bool isSecondRun);
 
-// Marks filters that are worth compressing. Pruned ones always are.
+// Marks the filters that are stored compressed: those that become smaller by it, or all if the
+// caller has said that the network is pruned.
 std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned);
 
-// Joins flows, so that results needn't go through memory. All flows have tiles afterwards.
+// Joins successive flows where that is faster, so that their results needn't go through memory.
+// Afterwards all flows have tiles.
 std::unique_ptr<mlir::Pass> CreateDLFPass(uint32_t level);
 
-// Loads the tables of joined flows together.
+// Lets joined flows load their tables of constants with fewer commands.
 std::unique_ptr<mlir::Pass> CreateCfldCfgPostProcessingPass();
 
-// Finds tiles for flows that have none, one by one. A flow with tiles bears "FirstTileC". Runs
-// again behind the next pass.
+// Finds tiles for each flow that has none, which is one without the note "FirstTileC". Later passes
+// insert such flows to copy tensors.
 std::unique_ptr<mlir::Pass> CreateTilingPass();
 
-// Copies tensors that an engine can't read where or as they lie.
+// Inserts copies of tensors that an engine can't read because of their channel mode or their
+// position in memory.
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level);
 
-// Lets filters be loaded before their flow begins.
+// Marks the filters that may be loaded before their flow begins.
 std::unique_ptr<mlir::Pass> CreateAnnotateWgtEarlyStartPass();
 
-// Writes filters in the order in which the accelerator reads them.
+// Writes filters in the order in which the accelerator reads them, some of them compressed.
 std::unique_ptr<mlir::Pass> CreateFilterRepackingPass();
 
-// Moves constants to the front.
+// Moves all constants to the function's first block.
 std::unique_ptr<mlir::Pass> CreateConstantMergePass();
 
-// Gives each flow a core.
+// Chooses a core for each flow. If `reorders` is true, also puts the flows into the order in which
+// they become ready, that is, in which the flows whose results they read are done.
 std::unique_ptr<mlir::Pass> CreateFlowDispatchPass(uint32_t cores, const DispatchSearch& search,
                                                    bool reorders);
 
-// Cores wait for each other's results, and with barriers also after each layer that all work on.
+// Lets a core wait until other cores have made the results that it reads. If `hasBarriers` is true,
+// the cores also wait for each other after each layer on which all of them work.
 std::unique_ptr<mlir::Pass> CreateInsertHSEOperationsPass(uint32_t cores, bool hasBarriers);
 
-// Engines of a core wait for each other.
+// Lets the engines of a core wait for each other's results.
 std::unique_ptr<mlir::Pass> CreateDependencyAnalysisPass();
 
-// Flows wait for the one before them where they use the share buffer otherwise.
+// Lets a flow wait until the flow before it on the same core is done, if the two divide the share
+// buffer among their engines in different ways.
 std::unique_ptr<mlir::Pass> CreateWaitFlowAnalysisPass(uint32_t cores);
 
 }  // namespace quiren::zuna::V3_0

@@ -33,16 +33,17 @@ DispatchSearch GetDispatchSearch(const CompilerOptions& options) {
   return search;
 }
 
+// Logs how many flows do nothing but copy a tensor, for the compiler option "report-dummy-dma".
 void ReportCopies(mlir::ModuleOp module) {
   using namespace mlir::zuna::V3_0;
-  uint32_t flows = 0, copies = 0;
+  uint32_t numFlows = 0, numCopies = 0;
   module.walk([&](FlowIndicatorOp flow) {
-    ++flows;
-    copies += llvm::all_of(flow->getBlock()->without_terminator(), [](mlir::Operation& op) {
+    ++numFlows;
+    numCopies += llvm::all_of(flow->getBlock()->without_terminator(), [](mlir::Operation& op) {
       return mlir::isa<SbldCfgOp, SbldAct1Op, SteOp, WakeUpOp>(op);
     });
   });
-  LogInfo("{} of {} flows only copy tensors", copies, flows);
+  LogInfo("{} of {} flows only copy tensors", numCopies, numFlows);
 }
 
 }  // namespace
@@ -52,39 +53,48 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   const bool savesBandwidth = options.optimizeForBandwidth;
   const bool isPruned = options.parsed.Given("zuna-wt-pruned");
 
+  // Layers become flows.
   manager.addPass(CreateQIRToZUNAPass(GetConversionOptions(options)));
-  auto& first = manager.nest<mlir::func::FuncOp>();
-  first.addPass(CreateLegalizeZUNAPass());
-  first.addPass(CreateDCEPass());
+  auto& conversion = manager.nest<mlir::func::FuncOp>();
+  conversion.addPass(CreateLegalizeZUNAPass());
+  conversion.addPass(CreateDCEPass());
   manager.addPass(mlir::createCanonicalizerPass());
 
-  auto& second = manager.nest<mlir::func::FuncOp>();
-  second.addPass(CreateDCEPass());
-  second.addPass(CreateBlockSchedulingPass());
-  second.addPass(CreateDCEPass());
-  second.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/false));
-  second.addPass(CreateFilterAnalysisPass(isPruned));
-  second.addPass(CreateDLFPass(level));
-  second.addPass(CreateCfldCfgPostProcessingPass());
-  second.addPass(CreateDCEPass());
-  second.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/true));
-  second.addPass(CreateTilingPass());
-  second.addPass(CreateFlowIOLegalizationPass(level));
-  second.addPass(CreateDCEPass());
-  second.addPass(CreateTilingPass());
+  // Tensors get buffers.
+  auto& tiling = manager.nest<mlir::func::FuncOp>();
+  tiling.addPass(CreateDCEPass());
+  tiling.addPass(CreateBlockSchedulingPass());
+  tiling.addPass(CreateDCEPass());
+  tiling.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/false));
+
+  // Flows are joined and get tiles. The flows that later passes insert are tiled by themselves.
+  tiling.addPass(CreateFilterAnalysisPass(isPruned));
+  tiling.addPass(CreateDLFPass(level));
+  tiling.addPass(CreateCfldCfgPostProcessingPass());
+  tiling.addPass(CreateDCEPass());
+  tiling.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/true));
+  tiling.addPass(CreateTilingPass());
+  tiling.addPass(CreateFlowIOLegalizationPass(level));
+  tiling.addPass(CreateDCEPass());
+  tiling.addPass(CreateTilingPass());
+
+  // Filters get the layout that the accelerator reads.
   if (!options.parsed.Given("zuna-no-wt-early-start")) {
-    second.addPass(CreateAnnotateWgtEarlyStartPass());
+    tiling.addPass(CreateAnnotateWgtEarlyStartPass());
   }
   manager.addPass(CreateFilterRepackingPass());
+  auto& dispatch = manager.nest<mlir::func::FuncOp>();
+  dispatch.addPass(CreateConstantMergePass());
+  dispatch.addPass(CreateDCEPass());
 
-  auto& third = manager.nest<mlir::func::FuncOp>();
-  third.addPass(CreateConstantMergePass());
-  third.addPass(CreateDCEPass());
-  third.addPass(CreateFlowDispatchPass(cores, GetDispatchSearch(options),
-                                       /*reorders=*/level >= 3 && !savesBandwidth));
-  if (cores > 1) third.addPass(CreateInsertHSEOperationsPass(cores, savesBandwidth));
-  third.addPass(CreateDependencyAnalysisPass());
-  third.addPass(CreateWaitFlowAnalysisPass(cores));
+  // Flows get cores. Cores and their engines wait for each other.
+  dispatch.addPass(CreateFlowDispatchPass(cores, GetDispatchSearch(options),
+                                          /*reorders=*/level >= 3 && !savesBandwidth));
+  if (cores > 1) {
+    dispatch.addPass(CreateInsertHSEOperationsPass(cores, /*hasBarriers=*/savesBandwidth));
+  }
+  dispatch.addPass(CreateDependencyAnalysisPass());
+  dispatch.addPass(CreateWaitFlowAnalysisPass(cores));
 }
 
 mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qir::Graph& graph,
@@ -97,7 +107,8 @@ mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qi
   auto module = qir::ImportModule(context, graph);
   if (!module) return nullptr;
   mlir::PassManager manager(&context);
-  manager.enableVerifier(false);  // behind each pass: the tests do that
+  // The module is verified once, below, and not after each pass. The tests do that.
+  manager.enableVerifier(false);
   AddPasses(manager, options, cores);
   if (failed(manager.run(*module)) || failed(mlir::verify(*module))) return nullptr;
   if (options.parsed.Given("report-dummy-dma")) ReportCopies(*module);

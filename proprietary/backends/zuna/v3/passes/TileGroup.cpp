@@ -9,6 +9,7 @@ mlir::LogicalResult TileGroup(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flo
   tiles.Reset();
   const bool haveJoined = llvm::all_of(flows, [&](mlir::Block* flow) {
     const StepStatus status = PushStep(tiles, *flow);
+    // After StoredTwice the flow joins together with the next one.
     return status == StepStatus::Joined || status == StepStatus::StoredTwice;
   });
   tiles.context.SetLinksInFlow(linksInFlow);

@@ -4,9 +4,10 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Finds tiles for these flows together, and makes one of them. Fails, with an ERROR line, when
-// there are none. With `linksInFlow` the element-wise engine may take what a convolution gives
-// directly.
+// Finds tiles in which `flows` are computed together, and joins the flows to a single one. Fails
+// and logs an error if there are no such tiles. If `linksInFlow` is true, the element-wise engine
+// may take the results of a convolution directly, without the share buffer. `tiles` may have been
+// used before.
 mlir::LogicalResult TileGroup(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows,
                               bool linksInFlow);
 

@@ -7,13 +7,18 @@
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
+// Successive flows of a core use the same share buffer. Usually a flow begins while the one before
+// it still runs. That is only possible if the same engines write to the same banks of the share
+// buffer. Otherwise the flow must wait, and its command names the engine that it waits for.
+
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using namespace mlir::zuna::V3_0;
 using mlir::Operation;
 
-// Who writes into the share buffer. The low bits are the engine's number in a flow's command.
+// The engines that write into the share buffer. The low three bits are the engine's number in the
+// command of a flow.
 enum Writer : uint8_t {
   kNone = 0,
   kEwe = 2,
@@ -21,10 +26,11 @@ enum Writer : uint8_t {
   kConv = 4,
   kLoader = 5,
   kTnps = 6,
-  kEngine = 7,
-  kResize = kPool | 8  // the same engine, but not in the same way
+  kResize = kPool | 8  // the pooling engine, which uses the buffer in another way for resizes
 };
+constexpr uint8_t kEngineNumberMask = 7;
 
+// Returns the engine of an operation that writes into the share buffer, or std::nullopt.
 std::optional<Writer> GetWriter(Operation* op) {
   return llvm::TypeSwitch<Operation*, std::optional<Writer>>(op)
       .Case<ConvToSbOp>([](auto) { return kConv; })
@@ -35,12 +41,13 @@ std::optional<Writer> GetWriter(Operation* op) {
       .Default([](auto) { return std::nullopt; });
 }
 
-// What a flow has written into the share buffer.
+// Which engine a flow lets write to each bank of the share buffer.
 struct Layout {
-  // False for banks that there aren't.
-  bool Write(Operation* op, const IntegerNote& start, const IntegerNote& end, Writer writer) {
+  // Gives an engine the banks from `start` to `end`, if the operation has these notes. Returns
+  // false if the share buffer has no such banks.
+  bool AssignBanks(Operation* op, const IntegerNote& start, const IntegerNote& end, Writer writer) {
     if (!op->hasAttr(end)) return true;
-    last = writer;
+    lastWriter = writer;
     const int64_t first = GetIntAttr(op, start);
     for (int64_t bank = GetIntAttr(op, end); bank >= first; --bank) {
       if (bank < 0 || bank >= static_cast<int64_t>(writers.size())) return false;
@@ -49,12 +56,14 @@ struct Layout {
     return true;
   }
 
-  Writer last = kNone;
-  std::array<Writer, 16> writers = {};  // by bank
+  static constexpr size_t kNumBanks = 16;
+
+  Writer lastWriter = kNone;
+  std::array<Writer, kNumBanks> writers = {};  // by bank
 };
 
 mlir::LogicalResult AnalyzeWaits(mlir::func::FuncOp function, uint32_t cores) {
-  std::vector<Layout> before(cores);
+  std::vector<Layout> layouts(cores);  // of the last flow of each core
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow) continue;
@@ -65,16 +74,20 @@ mlir::LogicalResult AnalyzeWaits(mlir::func::FuncOp function, uint32_t cores) {
         LogError("Unknown op type");
         return mlir::failure();
       }
-      if (!layout.Write(&op, notes::WSBufStartAddr, notes::WSBufEndAddr, writer.value_or(kNone)) ||
-          !layout.Write(&op, notes::WSBufStartAddr1, notes::WSBufEndAddr1, kLoader) ||
-          !layout.Write(&op, notes::WSBufStartAddr2, notes::WSBufEndAddr2, kLoader)) {
+      // The second and third pair of notes are those of loaders, for the first and second operand.
+      if (!layout.AssignBanks(&op, notes::WSBufStartAddr, notes::WSBufEndAddr,
+                              writer.value_or(kNone)) ||
+          !layout.AssignBanks(&op, notes::WSBufStartAddr1, notes::WSBufEndAddr1, kLoader) ||
+          !layout.AssignBanks(&op, notes::WSBufStartAddr2, notes::WSBufEndAddr2, kLoader)) {
         return op.emitError("writes behind the share buffer");
       }
     }
-    Layout& earlier = before.at(flow.getCoreId());
-    if (earlier.last != kNone && earlier.writers != layout.writers) {
+
+    Layout& earlier = layouts.at(flow.getCoreId());
+    if (earlier.lastWriter != kNone && earlier.writers != layout.writers) {
       SetMark(flow, notes::WaitPrevFlowDone);
-      SetNotes(flow, {{notes::WaitPrevFlowEngineId, uint64_t{earlier.last} & kEngine}});
+      SetNotes(flow,
+               {{notes::WaitPrevFlowEngineId, uint64_t{earlier.lastWriter} & kEngineNumberMask}});
     }
     earlier = layout;
   }

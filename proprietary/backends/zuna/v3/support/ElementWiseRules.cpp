@@ -14,36 +14,39 @@ using namespace qir;
 
 namespace {
 
-void NeedFactorOfFirst(LayerReport& report) {
+void NeedRescaling(LayerReport& report) {
   if (report.in.IsQuantized() && report.out.IsQuantized())
     report.NeedFactor(report.in.GetScale() / report.out.GetScale());
 }
 
-// What most activations need.
+// For activation functions whose result can have another scale than the input.
 void CheckActivation(LayerReport& report) {
   report.NeedSameBitWidth();
-  NeedFactorOfFirst(report);
+  NeedRescaling(report);
 }
 
-// The second operand is read like the first.
-void NeedOperandsAlike(const Shape& a, const Shape& b, LayerReport& report) {
-  report.Need(GetElementByteSize(a.type) == GetElementByteSize(b.type) &&
-                  IsFloat(a.type) == IsFloat(b.type) &&
-                  IsUnsignedInteger(a.type) == IsUnsignedInteger(b.type),
+// The engine reads both operands in the same way.
+void NeedOperandsAlike(const Shape& first, const Shape& second, LayerReport& report) {
+  report.Need(GetElementByteSize(first.type) == GetElementByteSize(second.type) &&
+                  IsFloat(first.type) == IsFloat(second.type) &&
+                  IsUnsignedInteger(first.type) == IsUnsignedInteger(second.type),
               "input1 and input2 should have the same data type size and sign");
 }
 
-// Both operands get a factor; what they have in common of their shifts comes behind the sum.
-bool AreSumFactorsSupported(const Shape& a, const Shape& b, const Shape& result) {
+// Returns whether the engine can rescale both operands of a sum. Each has a factor of its own. The
+// bits by which both are shifted are shifted behind the sum, and the command has five bits for
+// these, and for the difference.
+bool AreSumFactorsSupported(const Shape& first, const Shape& second, const Shape& result) {
+  constexpr int32_t kShiftLimit = 32;
   const auto hidden = GetElwHWHiddenShift(result.type, /*isProduct=*/false);
-  const auto split = [&](const Shape& operand) {
+  const auto getFactor = [&](const Shape& operand) {
     return GetElwMultiplierAndShifts(result.type, operand.GetScale() / result.GetScale(),
                                      /*isProduct=*/false);
   };
-  const QuantizedMultiplier first = split(a), second = split(b);
-  return hidden && first.multiplier != 0 && second.multiplier != 0 &&
-         std::abs(first.shift - second.shift) < 32 &&
-         std::min(first.shift, second.shift) - *hidden < 32;
+  const QuantizedMultiplier firstFactor = getFactor(first), secondFactor = getFactor(second);
+  return hidden && firstFactor.multiplier != 0 && secondFactor.multiplier != 0 &&
+         std::abs(firstFactor.shift - secondFactor.shift) < kShiftLimit &&
+         std::min(firstFactor.shift, secondFactor.shift) - *hidden < kShiftLimit;
 }
 
 constexpr const char kUnsupportedProduct[] = "Act1 shift exceeds range of ZUNA command field";
@@ -62,7 +65,8 @@ void Check(const TanhLayer&, LayerReport& report) {
   const auto getScale = [](const Shape& shape) {
     return shape.IsQuantized() ? shape.GetScale() : 1.0f;
   };
-  report.Need(getScale(report.in) / getScale(report.out) <= 842.0f,
+  constexpr float kMaxFactor = 842;
+  report.Need(getScale(report.in) / getScale(report.out) <= kMaxFactor,
               "The output scales of TanH is too small. (inScale / outScale) should < 842");
 }
 
@@ -85,7 +89,8 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
   NeedOperandsAlike(first, second, report);
   if (layer.Is<ElementWiseDivLayer>()) {
     if (!report.Need(IsDivisorSupported(layer), "Invalid 2nd constant input for Div")) return;
-    // By a constant: with its reciprocals, in a scale of their own.
+    // A division by a constant becomes a multiplication by its reciprocals, which have another
+    // scale.
     const auto& expansion = report.GetExpansion();
     if (!expansion || !report.in.IsQuantized()) return;
     for (const Layer& part : expansion->layers) {
@@ -97,7 +102,8 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
     }
     return;
   }
-  // Those of products are mended by a pass, and differences to be squared have steps of their own.
+  // Products needn't be checked, since a pass adds a layer that rescales them. Neither need squared
+  // differences, since they become several layers.
   if (report.out.IsQuantized() && first.IsQuantized() &&
       !layer.Is<ElementWiseMulLayer, SquaredDifferenceLayer>()) {
     report.Need(AreSumFactorsSupported(first, second, report.out),
@@ -115,9 +121,10 @@ void Check(const ChannelWiseBase& layer, LayerReport& report) {
               kUnsupportedProduct);
 }
 
-// A pass mends the factors of squares. Two functions in a row are computed in halves.
+// Squares needn't be checked, since a pass adds a layer that rescales them. A reciprocal square
+// root becomes two functions in half precision.
 void Check(const UnaryMathBase& layer, LayerReport& report) {
-  if (!layer.Is<SquareLayer, RSqrtLayer>()) NeedFactorOfFirst(report);
+  if (!layer.Is<SquareLayer, RSqrtLayer>()) NeedRescaling(report);
 }
 
 void Check(const PowLayer& layer, LayerReport& report) {
@@ -137,6 +144,6 @@ void Check(const CastLayer&, LayerReport& report) {
               "Cannot convert between types with different sizes");
 }
 
-void Check(const RequantizeLayer&, LayerReport& report) { NeedFactorOfFirst(report); }
+void Check(const RequantizeLayer&, LayerReport& report) { NeedRescaling(report); }
 
 }  // namespace quiren::zuna::V3_0

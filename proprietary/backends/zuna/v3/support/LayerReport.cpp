@@ -11,7 +11,7 @@ using namespace qir;
 
 namespace {
 
-constexpr uint32_t kMostExtent = 65535, kMostChannels = 1'048'575;
+constexpr uint32_t kMaxExtent = 65535, kMaxChannels = 1'048'575;
 constexpr const char kUnsupportedFactor[] = "Act1 shift exceeds range of ZUNA command field";
 
 bool IsGiven(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
@@ -20,24 +20,26 @@ bool IsGiven(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
 
 bool CountsExtents(const Layer& layer, llvm::function_ref<void(const std::string&)> reject) {
   bool isCounted = true;
-  const auto check = [&](const Dimensions& dims, uint32_t mostChannels, const char* role,
+  const auto check = [&](const Dimensions& dims, uint32_t maxChannels, const char* role,
                          uint32_t position) {
     for (size_t i = 0; i < dims.size(); ++i) {
-      const uint32_t most = i + 1 == dims.size() ? mostChannels : kMostExtent;
-      if (dims[i] <= most || dims[i] >= kDynamic - 1) continue;
+      const uint32_t maxExtent = i + 1 == dims.size() ? maxChannels : kMaxExtent;
+      if (dims[i] <= maxExtent || dims[i] >= kDynamic - 1) continue;
       isCounted = false;
       return reject(
-          fmt::format("Dimension should be <= {}. {}{} got {}.", most, role, position, dims));
+          fmt::format("Dimension should be <= {}. {}{} got {}.", maxExtent, role, position, dims));
     }
   };
-  const uint32_t mostRead = layer.Is<ConvolutionBase>() ? kMostChannels : kMostExtent;
+  const uint32_t maxInputChannels = layer.Is<ConvolutionBase>() ? kMaxChannels : kMaxExtent;
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const Tensor* input = layer.GetInput(i);
-    if (IsGiven(input)) check(input->shape, mostRead, "Operand: ", i);
+    if (IsGiven(input)) check(input->shape, maxInputChannels, "Operand: ", i);
   }
-  const uint32_t mostWritten = layer.Is<ReshapeLayer, ConcatLayer>() ? kMostChannels : kMostExtent;
+
+  const uint32_t maxOutputChannels =
+      layer.Is<ReshapeLayer, ConcatLayer>() ? kMaxChannels : kMaxExtent;
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    check(layer.GetOutput(i)->shape, mostWritten, "Result : ", i);
+    check(layer.GetOutput(i)->shape, maxOutputChannels, "Result : ", i);
   }
   return isCounted;
 }
@@ -62,32 +64,37 @@ void LayerReport::CheckTypes() {
 
 void LayerReport::CheckOperands() {
   CheckTypes();
-  // What convolves or pools a body can come with one of these activations.
+  // These activations can follow a 3-D convolution or pool, which has an axis more than other
+  // layers.
   if (out.GetRank() != 5 || !layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer>()) NeedRank();
   NeedSoundQuantisation();
   CountsExtents(layer, [this](const std::string& text) { Reject("{}", text); });
-  const auto checkFixed = [this](const Tensor& tensor) {
+
+  const auto checkExtents = [this](const Tensor& tensor) {
     if (!Need(!tensor.shape.IsDynamic(), "Dynamic shape not supported.")) return;
-    NeedReachable(tensor);  // else rewriting it could take for ever
+    NeedReachable(tensor);  // rewriting a larger tensor could take forever
     Need(tensor.shape.GetNumElements64() != 0, "Empty shape not supported.");
   };
-  for (const OpResult& result : layer.GetOutputs()) checkFixed(result);
+  for (const OpResult& result : layer.GetOutputs()) checkExtents(result);
   for (const Tensor* input : layer.GetInputTensors()) {
-    if (IsGiven(input)) checkFixed(*input);
+    if (IsGiven(input)) checkExtents(*input);
   }
   if (IsSupported()) NeedStatedExtents();
 }
 
 void LayerReport::NeedFactor(float factor, bool isProduct) {
+  constexpr int32_t kShiftLimit = 32;  // the command has five bits for the shift
   const auto hidden = GetElwHWHiddenShift(out.type, isProduct);
   const QuantizedMultiplier quantized = GetElwMultiplierAndShifts(out.type, factor, isProduct);
-  Need(hidden && quantized.multiplier != 0 && quantized.shift - *hidden < 32, kUnsupportedFactor);
+  Need(hidden && quantized.multiplier != 0 && quantized.shift - *hidden < kShiftLimit,
+       kUnsupportedFactor);
 }
 
 void LayerReport::NeedInputChannels(const ConvolutionBase& convolution) {
   const Shape& input = convolution.GetInput(0)->shape;
-  const uint32_t most = GetMaxInputChannels(input.type);
-  Need(input.Back() <= most, "input channel should be less than or equal to {}", most);
+  const uint32_t maxChannels = GetMaxInputChannels(input.type);
+  Need(input.Back() <= maxChannels, "input channel should be less than or equal to {}",
+       maxChannels);
 }
 
 void LayerReport::CheckFit() {

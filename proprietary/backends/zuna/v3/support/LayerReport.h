@@ -5,12 +5,13 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Whether commands can count the elements along each axis of all operands and results. `reject`
-// gets a text for each that they can't.
+// Returns whether the extents of all operands and results fit into the fields of commands. Calls
+// `reject` with a message for each one that doesn't.
 bool CountsExtents(
     const qir::Layer& layer,
     llvm::function_ref<void(const std::string&)> reject = [](const auto&) {});
 
+// Collects the reasons why ZUNA 3.0 can't run a layer.
 class LayerReport final : public zuna::LayerReport {
  public:
   LayerReport(quiren::SupportChecker& checker, const CompilerOptions& compilerOptions,
@@ -20,16 +21,19 @@ class LayerReport final : public zuna::LayerReport {
         fit_(layerFit),
         questions_(bufferQuestions) {}
 
-  // What every layer goes through first.
+  // Checks what all layers must keep, whatever their kind: types, ranks and extents. Comes before
+  // the rules in Rules.h.
   void CheckOperands();
-  // And last: trials of all that it becomes.
+  // Tries to convert the layers that this one becomes. Comes last, since it takes long.
   void CheckFit();
 
-  // Whether the element-wise stage holds this factor, for a sum or a product.
+  // Rejects the layer if the element-wise engine can't rescale a sum or a product by this factor.
   void NeedFactor(float factor, bool isProduct = false);
+  // Rejects the layer if the input has more channels than the convolution engine can read.
   void NeedInputChannels(const qir::ConvolutionBase& convolution);
 
  private:
+  // Returns the layers that the compiler replaces `expanded` by, see Legalize.
   std::optional<qir::Expansion> Expand(qir::Context& context, qir::Layer& expanded) const override;
   void CheckTypes();
 

@@ -4,7 +4,7 @@
 #include "proprietary/backends/zuna/v3/support/Rules.h"
 #include "qir/Dump.h"
 
-// Layers that move data, cut it up or put it together.
+// Layers that move data, split it or join it.
 
 namespace quiren::zuna::V3_0 {
 
@@ -12,7 +12,7 @@ using namespace qir;
 
 namespace {
 
-void NeedSinglePictures(LayerReport& report) {
+void NeedSingleImage(LayerReport& report) {
   report.Need(NormalizeTo4D(report.out)[Dimensions::N] == 1,
               "Output batch size should be equal to 1.");
   report.Need(NormalizeTo4D(report.in)[Dimensions::N] == 1,
@@ -21,8 +21,8 @@ void NeedSinglePictures(LayerReport& report) {
 
 }  // namespace
 
-void Check(const DepthToSpaceLayer&, LayerReport& report) { NeedSinglePictures(report); }
-void Check(const SpaceToDepthLayer&, LayerReport& report) { NeedSinglePictures(report); }
+void Check(const DepthToSpaceLayer&, LayerReport& report) { NeedSingleImage(report); }
+void Check(const SpaceToDepthLayer&, LayerReport& report) { NeedSingleImage(report); }
 
 void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
   report.Need(layer.GetInput(1)->IsConstant(), "Block sizes can't be dynamic.");
@@ -32,7 +32,8 @@ void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
 void Check(const ReshapeLayer&, LayerReport& report) {
   const Dimensions from = NormalizeTo4D(report.in), to = NormalizeTo4D(report.out);
   const uint32_t batch = from[Dimensions::N];
-  report.Need(batch == 1 || batch == to[Dimensions::N] || batch < 65535 / from[Dimensions::H],
+  constexpr uint32_t kMaxExtent = 65535;  // the rows of all images become one axis
+  report.Need(batch == 1 || batch == to[Dimensions::N] || batch < kMaxExtent / from[Dimensions::H],
               "This batch * height of ReshapeLayer cannot exceed 65535");
 }
 

@@ -2,11 +2,13 @@
 
 #include "proprietary/backends/zuna/v3/support/LayerReport.h"
 
-// What layers of each kind, or of a family, must keep besides the rules of all layers. The closest
-// one is taken. They run only while nothing is against the layer.
+// Rules that only layers of one kind, or of a family, must keep. Of several functions that take a
+// layer, the one for the most derived type is called. It only runs if LayerReport::CheckOperands
+// has found nothing, and rejects the layer if a rule is broken.
 
 namespace quiren::zuna::V3_0 {
 
+// For kinds without rules of their own.
 inline void Check(const qir::Layer&, LayerReport&) {}
 
 // ConvolutionRules.cpp

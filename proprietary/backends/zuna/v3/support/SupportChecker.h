@@ -5,14 +5,15 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Which layers ZUNA 3.0 runs. A yes is a promise: the compiler gives such a layer to the
-// accelerator, and fails as a whole when that can't run it.
+// Tells which layers ZUNA 3.0 can run. The compiler may give any of these to the accelerator, and
+// fails as a whole if one of them can't be compiled after all. So the answer must be right.
 class SupportChecker : public quiren::SupportChecker {
  public:
   SupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
                  LayerFit layerFit);
 
-  // It also makes parts of resized pictures.
+  // Unlike other backends, this one can also compute only a part of a resized image. The base class
+  // rejects such layers.
   void Visit(const qir::Layer& layer) override { GraphVisitor::Visit(layer); }
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }

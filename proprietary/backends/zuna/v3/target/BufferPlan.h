@@ -12,19 +12,20 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Gives the buffers of a module the ids of their objects. Inputs and outputs have those of their
-// tensors; where two would share one, the second gets its own, and so does its entry in `operands`.
+// Gives each buffer of a module the id of an object in memory. Buffers of inputs and outputs get
+// the id of their tensor in `operands`. If two would get the same id, the second one gets a new id,
+// which is also written to `operands`.
 void NumberBuffers(mlir::ModuleOp module, qir::Context& context, dla::IOOpndToTensorMap& operands);
 
-// What flows read and write, and in which order they run.
+// The objects that flows read and write, and the order in which the flows run.
 struct BufferPlan {
   dla::ObjectDeclTable objects;
-  OrderGraph order;  // a sequence for each core
+  OrderGraph order;  // has a sequence for each core
 };
-// Nothing when a constant can't be written, which has been logged.
+// Returns std::nullopt and logs an error if a constant can't be written.
 std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores);
 
-// Objects share memory when none of them is needed while another one is.
+// Gives each object a place in memory. Objects that aren't needed at the same time can share one.
 dla::MemoryMap PlaceBuffers(const BufferPlan& plan, const CompilerOptions& options);
 
 }  // namespace quiren::zuna::V3_0

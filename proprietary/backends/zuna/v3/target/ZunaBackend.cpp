@@ -33,11 +33,12 @@ std::unique_ptr<mlir::MLIRContext> MakeContext() {
   return context;
 }
 
-// Trials, whose answers stay for all compilations of the process. They have a context of their own,
-// since none gives back what trials have put into it.
+// Returns the trial whether a layer can be converted. Its answers are kept for all compilations of
+// the process. Trials have an MLIR context of their own, since a context never frees what was
+// created in it.
 LayerFit MakeLayerFit() {
   static FitCache cache;
-  // Made for the first layer that is new; copies of the function share it.
+  // The context is created for the first layer without a known answer. Copies of `check` share it.
   const auto context = std::make_shared<std::unique_ptr<mlir::MLIRContext>>();
   const auto check = [context](const qir::Layer& layer) {
     if (!*context) *context = MakeContext();
@@ -46,15 +47,17 @@ LayerFit MakeLayerFit() {
   return LayerFit(check, cache);
 }
 
-// Cores signal each other by semaphores, one for each pair in each direction. The chip has 32, and
-// other accelerators have some of them.
+// Returns the number of cores to compile for. Cores signal each other by semaphores, and each pair
+// of cores needs one in each direction. The chip has 32 of them, some of which belong to other
+// accelerators.
 uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, bool isPacked) {
-  constexpr uint32_t kMost = 5;
-  if (options.zunaCores > kMost) LogWarning("ZUNA 3.0 uses {} cores", kMost);
-  // Results of a pack, and those that signal other accelerators, number the semaphores themselves.
+  constexpr uint32_t kMaxCores = 5;
+  if (options.zunaCores > kMaxCores) LogWarning("ZUNA 3.0 uses {} cores", kMaxCores);
+  // Networks of a pack run side by side. These, and networks that signal other accelerators, number
+  // the semaphores themselves, so that none are left for cores.
   const bool hasSignals = llvm::any_of(
       graph, [](const qir::Layer& layer) { return layer.Is<qir::WaitLayer, qir::WakeLayer>(); });
-  return isPacked || hasSignals ? 1 : std::clamp<uint32_t>(options.zunaCores, 1, kMost);
+  return isPacked || hasSignals ? 1 : std::clamp<uint32_t>(options.zunaCores, 1, kMaxCores);
 }
 
 }  // namespace
@@ -112,9 +115,12 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
     if (!program) return nullptr;
     programs.push_back(std::move(*program));
   }
+
   auto result = MakeResult(graph.GetContext(), manager, plan->objects, std::move(map), programs,
                            std::move(operands));
   if (!result) return nullptr;
+
+  // What the runtime must know besides the programs.
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));
   DirectCoupleInfo parameters;

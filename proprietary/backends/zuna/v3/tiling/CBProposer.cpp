@@ -13,11 +13,14 @@ namespace {
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 
-// The smallest region is left out: it is what rounding to regions costs.
-constexpr uint32_t kRows = 2048 - 256;
+// Rows of the convolution buffer that data can use. The size of its smallest region is subtracted,
+// since requests are rounded to regions.
+constexpr uint32_t kUsableRows = kCBRows - 256;
+constexpr uint32_t kBlockSide = 8;  // pixels
 
 bool HasProposals(Kind kind) { return IsConvolution(kind) && !IsConv3D(kind); }
 
+// Returns the weight modes that a convolution can use, or only `forced` if it is one of them.
 llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mode> forced) {
   if (step.hasComputedFilter || IsDepthwise(step.kind)) return {GetDefaultWeightMode(step)};
   const bool fitsOC4 = MatchCBCtxPattern(step), fitsOC8 = MatchCBCtxPattern2(step);
@@ -25,20 +28,24 @@ llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mod
                         (*forced != Mode::WgtOC4 || fitsOC4) &&
                         (*forced != Mode::WgtOC8 || fitsOC8);
   if (isUsable) return {*forced};
+
   llvm::SmallVector<Mode, 5> modes;
   if (fitsOC4) modes.push_back(Mode::WgtOC4);
   if (fitsOC8) modes.push_back(Mode::WgtOC8);
   modes.push_back(Mode::Wgt1OC);
-  if (step.output.c <= 16) return modes;
+  // The other modes compute several outputs in each lane of the engine.
+  constexpr uint32_t kLanes = 16;
+  if (step.output.c <= kLanes) return modes;
   if (!IsAsym8Bit(step.inputType) && !IsAsym8Bit(step.filterType)) modes.push_back(Mode::Wgt2OC);
   modes.push_back(Mode::Wgt4OC);
   return modes;
 }
 
-// Output channels whose filters have room, or 0.
-uint32_t GetChannels(const CBFormulaV2& formula, uint32_t parts) {
+// Returns the number of output channels whose filters have room if the buffer holds `copies` of
+// them, or 0.
+uint32_t GetChannels(const CBFormulaV2& formula, uint32_t copies) {
   const TileCtx& step = formula.step;
-  const uint32_t room = kRows / parts;
+  const uint32_t room = kUsableRows / copies;
   if (IsDepthwise(step.kind)) {
     return formula.GetRowCbWgt(step.output.c) <= room ? step.output.c : 0;
   }
@@ -47,19 +54,20 @@ uint32_t GetChannels(const CBFormulaV2& formula, uint32_t parts) {
 }
 
 std::optional<CBProposal> Propose(const TileCtx& step, ActAndWgtPlacements placements, Mode mode) {
-  // Channels before the first one are dropped where there is no room for them.
+  // Channels before the first one are dropped if there is no room for them, see CBFormulaV2.
   const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
   const NNSize stride = GetEffectiveStride(step, mode);
-  // Of 8 x 8 pixels, each of which is as large as the stride.
-  const uint64_t block = formula.GetRowCbAct(8 * stride.height, 8 * stride.width);
-  const uint64_t blocks = kRows / GetNumOfMemoryRequests(placements.activations) / block;
+  // The rows of a block in which 8 x 8 windows begin, and the number of such blocks that have room.
+  const uint64_t blockRows =
+      formula.GetRowCbAct(kBlockSide * stride.height, kBlockSide * stride.width);
+  const uint64_t blocks = kUsableRows / GetNumOfMemoryRequests(placements.activations) / blockRows;
   const uint32_t channels = GetChannels(formula, GetNumOfMemoryRequests(placements.weights));
   if (blocks == 0 || channels == 0) return std::nullopt;
-  const uint32_t side = 8 * blocks;
+  const uint32_t side = kBlockSide * blocks;
   return CBProposal{placements, mode, {side * stride.width, side * stride.height, channels}};
 }
 
-// Modes that compute more outputs at once are faster.
+// Returns a smaller rank for faster modes, which compute more outputs at once.
 uint32_t GetRank(Mode mode) {
   return mode == Mode::Wgt1OC ? 3 : mode == Mode::Wgt2OC ? 2 : mode == Mode::Wgt4OC ? 1 : 0;
 }
@@ -71,12 +79,12 @@ llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mod
   if (!HasProposals(step.kind)) return proposals;
   auto modes = GetWeightModes(step, forced);
   llvm::stable_sort(modes, [](Mode a, Mode b) { return GetRank(a) < GetRank(b); });
-  // Two filters in the buffer before one, whatever room that leaves to the input.
-  auto all = GetPlacements(step);
-  llvm::stable_sort(all, [](const ActAndWgtPlacements& a, const ActAndWgtPlacements& b) {
+  // Modes with two filters in the buffer come first, however little room they leave to the input.
+  auto allPlacements = GetPlacements(step);
+  llvm::stable_sort(allPlacements, [](const ActAndWgtPlacements& a, const ActAndWgtPlacements& b) {
     return GetNumOfMemoryRequests(a.weights) > GetNumOfMemoryRequests(b.weights);
   });
-  for (const ActAndWgtPlacements& placements : all) {
+  for (const ActAndWgtPlacements& placements : allPlacements) {
     for (const Mode mode : modes) {
       if (const auto proposal = Propose(step, placements, mode)) proposals.push_back(*proposal);
     }
@@ -88,6 +96,8 @@ std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
                                               std::optional<ActAndWgtPlacements> placements,
                                               Mode weightMode) {
   if (!HasProposals(step.kind)) return step.output;
+
+  // The most that any proposal has room for, along each axis.
   TileSize room;
   for (const CBProposal& proposal : Propose(step, weightMode)) {
     if (placements && proposal.placements != *placements) continue;
@@ -95,6 +105,7 @@ std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
             std::max(room.c, proposal.room.c)};
   }
   if (room.c == 0) return std::nullopt;
+
   const auto getOutput = [&](uint32_t input, uint32_t padding, uint32_t kernel, uint32_t stride,
                              uint32_t dilation) {
     if (step.kind == Kind::TransposedConv) return (input - 1) * stride + kernel;

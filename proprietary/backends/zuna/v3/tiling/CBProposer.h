@@ -6,24 +6,29 @@
 
 #include "proprietary/backends/zuna/v3/buffer/Placement.h"
 
-// How a convolution's input and filter can share the convolution buffer, and how large its tiles
-// may be then. Good guesses, from sizes alone: whether tiles fit is seen when they are placed.
+// Proposes how the input and the filter of a convolution can share the convolution buffer, and how
+// large its tiles may be then. These are good guesses from sizes alone. Whether tiles really fit is
+// only known once they are placed, see PlaceConvolutions.
 
 namespace quiren::zuna::V3_0 {
 
 struct CBProposal {
   ActAndWgtPlacements placements;
   ConvWeightMode weightMode;
-  TileSize room;  // rows and columns of the input, channels of the output
+  TileSize room;  // the most columns and rows of the input, and channels of the output
 };
 
-// The best first. None for fully connected layers, and what isn't a convolution. Ways of keeping
-// weights that the convolution can't have are left out, but `forced` ones of 8 bits.
+// Returns the possible proposals, the best first. There are none for fully connected layers, for
+// 3-D convolutions, and for steps that aren't convolutions. `forced` is the only weight mode that
+// is proposed, if the convolution can use it. That is also the only way to get Wgt2OC for
+// asymmetric 8-bit data.
 llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step,
                                           std::optional<ConvWeightMode> forced = std::nullopt);
 
-// The largest output tile for which there is room, with these placements or any. Nothing when there
-// is none.
+// Returns the most columns, rows and channels that an output tile can have with these placements,
+// or with any if there are none. Each is a limit of its own: a tile with the most of all may not
+// fit. Returns the whole output for steps that aren't 2-D convolutions, and std::nullopt if there
+// is no room at all.
 std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
                                               std::optional<ActAndWgtPlacements> placements,
                                               ConvWeightMode weightMode);

@@ -12,17 +12,19 @@ using Kind = TileComputationKind;
 using Steps = llvm::ArrayRef<TileCtx>;
 
 bool HasKind(Steps steps, std::initializer_list<Kind> kinds) {
-  return llvm::any_of(steps, [&](const TileCtx& s) { return llvm::is_contained(kinds, s.kind); });
+  return llvm::any_of(steps,
+                      [&](const TileCtx& step) { return llvm::is_contained(kinds, step.kind); });
 }
 
-// The size of the tiles behind the first one. What would be left over joins them if it is small.
+// Returns the size of the tiles behind the first one along an axis. If `smallRest` rows or columns,
+// or fewer, would be left over for a last tile, the tiles get larger by them.
 uint32_t GetNextSize(uint32_t first, uint32_t whole, uint32_t smallRest) {
   const uint32_t next = std::min(first, whole - first);
   const uint32_t rest = (whole - next) % first;
   return rest <= smallRest ? next + rest : next;
 }
 
-// Channels that a step reads for those that it makes.
+// Input channels of the first tile and of the others.
 struct ChannelTiles {
   uint32_t first, next;
 };
@@ -31,62 +33,88 @@ ChannelTiles GetInputChannels(const TileCtx& step, const TileSize& first, const 
   return {first.c, next.c};
 }
 
-struct AxisCheck {
-  uint32_t first, next, offset, step;  // of what is read
-  uint32_t second;                     // where the results of the second tile begin
-  uint32_t history, count;
-  uint32_t leading, trailing, window, stride, whole;
+// The tiles of a step along one axis.
+struct AxisTiles {
+  uint32_t first, next, secondStart, step;  // of the input, as in TileSeries
+  uint32_t secondOutputStart;
+  uint32_t count, history;
+  uint32_t leading, trailing;  // padding
+  uint32_t window, stride;
+  uint32_t whole;  // extent of the input
 };
-bool IsRealisable(const AxisCheck& a) {
-  if (a.count == 1) return true;
-  // Only the first tile begins with padding.
-  if (a.leading > 0 && (a.first <= a.leading || a.second * a.stride + a.history < a.leading)) {
+AxisTiles GetAxis(const TileCtx& step, const TileCfg& cfg, uint32_t TileSize::*axis) {
+  const bool isHeight = axis == &TileSize::h;
+  return {.first = cfg.input.first.*axis,
+          .next = cfg.input.next.*axis,
+          .secondStart = cfg.input.secondStart.*axis,
+          .step = cfg.input.step.*axis,
+          .secondOutputStart = cfg.output.secondStart.*axis,
+          .count = cfg.counts.*axis,
+          .history = isHeight ? cfg.history.h : cfg.history.w,
+          .leading = isHeight ? step.padding.top : step.padding.left,
+          .trailing = isHeight ? step.padding.bottom : step.padding.right,
+          .window = isHeight ? step.kernel.height : step.kernel.width,
+          .stride = isHeight ? step.stride.height : step.stride.width,
+          .whole = step.input.*axis};
+}
+
+bool IsRealisable(const AxisTiles& tiles) {
+  if (tiles.count == 1) return true;
+
+  // Only the first tile may begin with padding.
+  if (tiles.leading > 0 &&
+      (tiles.first <= tiles.leading ||
+       tiles.secondOutputStart * tiles.stride + tiles.history < tiles.leading)) {
     return false;
   }
-  const uint64_t last = a.offset + uint64_t{a.count - 2} * a.step;
-  if (last >= a.whole) return false;
-  if (a.trailing > 0) {
-    const uint64_t before = a.count == 2 ? a.first - a.leading : last - a.step + a.next;
-    if (before > a.whole) return false;
+
+  // Only the last tile may end with padding.
+  const uint64_t lastStart = tiles.secondStart + uint64_t{tiles.count - 2} * tiles.step;
+  if (lastStart >= tiles.whole) return false;
+  if (tiles.trailing > 0) {
+    const uint64_t endBeforeLast =
+        tiles.count == 2 ? tiles.first - tiles.leading : lastStart - tiles.step + tiles.next;
+    if (endBeforeLast > tiles.whole) return false;
   }
-  return a.count == 2 ? a.next >= a.window : a.trailing + a.whole - last >= a.window;
+
+  // The last tile must have a whole window.
+  return tiles.count == 2 ? tiles.next >= tiles.window
+                          : tiles.trailing + tiles.whole - lastStart >= tiles.window;
 }
 
-// Bytes of the first step's input, or of another tensor, that all tiles of a picture load.
-uint64_t GetLoadedArea(const TileCtx& step, const TileCfg& cfg) {
-  const auto getExtent = [](uint32_t first, uint32_t next, uint32_t offset, uint32_t step,
-                            uint32_t count, uint32_t leading, uint32_t whole) {
-    const uint64_t sum = first + uint64_t{next} * (count - 1);
-    const uint64_t end = count == 1 ? first - leading : offset + uint64_t{count - 2} * step + next;
-    return sum - std::min<uint64_t>(sum, leading + (end > whole ? end - whole : 0));
-  };
-  const TileSeries& in = cfg.input;
-  return getExtent(in.first.h, in.next.h, in.secondStart.h, in.step.h, cfg.counts.h,
-                   step.padding.top, step.input.h) *
-         getExtent(in.first.w, in.next.w, in.secondStart.w, in.step.w, cfg.counts.w,
-                   step.padding.left, step.input.w);
+// Returns how many input rows or columns all tiles load together. Padding doesn't count, but what
+// several tiles need counts for each of them.
+uint64_t GetLoadedExtent(const AxisTiles& tiles) {
+  const uint64_t sum = tiles.first + uint64_t{tiles.next} * (tiles.count - 1);
+  const uint64_t end =
+      tiles.count == 1 ? tiles.first - tiles.leading
+                       : tiles.secondStart + uint64_t{tiles.count - 2} * tiles.step + tiles.next;
+  const uint64_t trailing = end > tiles.whole ? end - tiles.whole : 0;
+  return sum - std::min<uint64_t>(sum, tiles.leading + trailing);
 }
 
+// Sets how much a step reads from memory: its input, unless another step makes it, and its filter.
 void CalculateReloadSize(const TileCtx& step, TileCfg& cfg, bool isFirst) {
   cfg.picturesFirst = cfg.channelsFirst = {};
   const bool isLoaded = isFirst || step.kind == Kind::ElementWiseOfTwo;
-  const uint64_t pictures = uint64_t{cfg.counts.w} * cfg.counts.h;
+  const uint64_t tilesPerImage = uint64_t{cfg.counts.w} * cfg.counts.h;
   if (isLoaded && !IsConv3D(step.kind)) {
-    const uint32_t line = step.elementSize == 1 ? 16 : 8;
+    const uint32_t line = step.elementSize == 1 ? 16 : 8;  // channels that are loaded at once
     const uint64_t channels =
         AlignTo(cfg.input.first.c, line) + AlignTo(cfg.input.next.c, line) * (cfg.counts.c - 1);
-    const uint64_t once =
-        CountSlices(step) * step.batch * step.elementSize * channels * GetLoadedArea(step, cfg);
+    const uint64_t pixels = GetLoadedExtent(GetAxis(step, cfg, &TileSize::h)) *
+                            GetLoadedExtent(GetAxis(step, cfg, &TileSize::w));
+    const uint64_t once = CountSlices(step) * step.batch * step.elementSize * channels * pixels;
     cfg.channelsFirst.activations = once;
-    cfg.picturesFirst.activations = pictures > 1 ? once * cfg.counts.c : once;
+    cfg.picturesFirst.activations = tilesPerImage > 1 ? once * cfg.counts.c : once;
   }
   if (step.UsesConvolutionBuffer() && !IsConv3D(step.kind)) {
     cfg.picturesFirst.weights = step.filterBytes;
-    cfg.channelsFirst.weights = step.filterBytes * (cfg.counts.c > 1 ? pictures : 1);
+    cfg.channelsFirst.weights = step.filterBytes * (cfg.counts.c > 1 ? tilesPerImage : 1);
   }
 }
 
-// The orders in which tiles of these steps can be walked, the best first.
+// Returns the orders in which tiles of these steps can be walked, the best one first.
 llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForEngines(Steps steps,
                                                            const WalkTransferSizes& sizes) {
   LayerTraits traits;
@@ -99,16 +127,20 @@ llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForEngines(Steps steps,
 
 TilingFlags GetTilingFlags(const TileContext& context, ConvWeightMode weightMode) {
   const Steps steps = context.steps;
-  const bool needsAll = llvm::any_of(steps, [](const TileCtx& s) {
-    return IsDepthwise(s.kind) || s.kind == Kind::TransposedConv;
+  const bool needsAllChannels = llvm::any_of(steps, [](const TileCtx& step) {
+    return IsDepthwise(step.kind) || step.kind == Kind::TransposedConv;
   });
   TilingFlags flags;
-  flags.c = !needsAll && !(weightMode == ConvWeightMode::WgtOC4 && MatchCBCtxPattern(steps.back()));
+  flags.c = !needsAllChannels &&
+            !(weightMode == ConvWeightMode::WgtOC4 && MatchCBCtxPattern(steps.back()));
   if (steps.size() == 1) return flags;
+
+  // More is ruled out if there are several steps. For instance, a convolution behind the first step
+  // needs all channels of the step before.
   flags.w = !HasKind(steps, {Kind::Transpose});
-  flags.c &=
-      !HasKind(steps, {Kind::FullyConnected, Kind::GlobalPool, Kind::Pool}) &&
-      llvm::none_of(steps.drop_front(), [](const TileCtx& s) { return IsConvolution(s.kind); });
+  flags.c &= !HasKind(steps, {Kind::FullyConnected, Kind::GlobalPool, Kind::Pool}) &&
+             llvm::none_of(steps.drop_front(),
+                           [](const TileCtx& step) { return IsConvolution(step.kind); });
   return flags;
 }
 
@@ -116,15 +148,17 @@ llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
   const Steps steps = context.steps;
   llvm::SmallVector<RBHistoryType, 4> histories(steps.size());
   if (!context.options.keepsHistory) return histories;
-  // How far each tile of what a step makes reaches back into the one before it; below 0 when nobody
-  // reads what lies between them.
+
+  // How many columns and rows of a step's output the next tile needs again. The number is negative
+  // if the next step leaves out some between its tiles.
   int32_t columns = 0, rows = 0;
-  // What a step keeps needn't be made again.
+  // Returns how many of these the step keeps. The others must be made again by the step before.
   const auto keep = [](int32_t& overlap) {
     const int32_t kept = std::clamp<int32_t>(overlap, 0, UINT16_MAX);
     overlap -= kept;
     return static_cast<uint16_t>(kept);
   };
+
   for (size_t i = steps.size() - 1; i > 0; --i) {
     const TileCtx& step = steps[i];
     const NNSize &kernel = step.kernel, &stride = step.stride, &dilation = step.dilation;
@@ -147,8 +181,8 @@ llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
         rows += (kernel.height - 1) * dilation.height;
         break;
       case Kind::Resize:
-        // Its tiles share the place between them. How much more they share changes from tile to
-        // tile, so that all before it is made anew.
+        // Neighbouring tiles share one row or column. If later steps need more of them again, their
+        // number changes from tile to tile, so that the steps before keep nothing.
         if (columns != 0 || rows != 0) return histories;
         columns = rows = 1;
         break;
@@ -167,10 +201,13 @@ std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
       (cutsC && !flags.c)) {
     return std::nullopt;
   }
+
+  // Engines work on blocks of 8 columns and 4 rows, so that a smaller rest isn't worth a tile.
   TileSize next;
-  if (cutsW) next.w = GetNextSize(first.w, whole.w, 7);
-  if (cutsH) next.h = GetNextSize(first.h, whole.h, 3);
+  if (cutsW) next.w = GetNextSize(first.w, whole.w, /*smallRest=*/7);
+  if (cutsH) next.h = GetNextSize(first.h, whole.h, /*smallRest=*/3);
   if (cutsC) next.c = std::min(first.c, whole.c - first.c);
+
   const ChannelTiles channels = GetInputChannels(step, first, next);
   auto cfg = DeriveTileCfg(step, first, next, channels.first, channels.next, history);
   if (!cfg || !IsTileCfgRealisable(step, *cfg)) return std::nullopt;
@@ -184,7 +221,9 @@ bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> historie
     const TileCfg& consumer = context.cfgs[i];
     const TileSize& read = consumer.input.first;
     if (IsDepthwise(step.kind) && read.c != step.output.c) return false;
-    if (step.kind == Kind::GlobalPool && read.c * step.elementSize != 16) return false;
+    constexpr uint32_t kGlobalPoolBytes = 16;  // channels that a global pool makes at once
+    if (step.kind == Kind::GlobalPool && read.c * step.elementSize != kGlobalPoolBytes)
+      return false;
 
     const RBHistoryType& history = histories[i - 1];
     const TileSeries output = InitDerivationFromTileCfg(step, consumer);
@@ -192,6 +231,7 @@ bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> historie
     const ChannelTiles channels = GetInputChannels(step, output.first, output.next);
     const TileSeries input =
         RunTileCfgDerivation(step, output, channels.first, channels.next, history);
+
     TileCfg& cfg = context.cfgs[i - 1];
     cfg = MakeTileCfg(input, output, step.output, consumer.mode);
     cfg.history = history;
@@ -205,8 +245,8 @@ bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> historie
 }
 
 bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
-  const TileSeries &in = cfg.input, &out = cfg.output;
-  // What is kept was read for the tile before.
+  const TileSeries& in = cfg.input;
+  // A tile can only keep what it has read itself.
   if ((cfg.counts.h > 1 && std::min(in.first.h, in.next.h) <= cfg.history.h && cfg.history.h) ||
       (cfg.counts.w > 1 && std::min(in.first.w, in.next.w) <= cfg.history.w && cfg.history.w)) {
     return false;
@@ -215,13 +255,8 @@ bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
                       Kind::GlobalPool, Kind::Pool})) {
     return true;
   }
-  const NNPadding& padding = step.padding;
-  return IsRealisable({in.first.h, in.next.h, in.secondStart.h, in.step.h, out.secondStart.h,
-                       cfg.history.h, cfg.counts.h, padding.top, padding.bottom, step.kernel.height,
-                       step.stride.height, step.input.h}) &&
-         IsRealisable({in.first.w, in.next.w, in.secondStart.w, in.step.w, out.secondStart.w,
-                       cfg.history.w, cfg.counts.w, padding.left, padding.right, step.kernel.width,
-                       step.stride.width, step.input.w});
+  return IsRealisable(GetAxis(step, cfg, &TileSize::h)) &&
+         IsRealisable(GetAxis(step, cfg, &TileSize::w));
 }
 
 void ChooseWalkMode(TileContext& context) {

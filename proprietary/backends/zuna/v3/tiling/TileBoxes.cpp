@@ -12,11 +12,13 @@ using Kind = TileComputationKind;
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) { return AlignTo(value, multiple); }
 
+// Returns what the sizes of tiles must be multiples of.
 TileSize GetAlignment(const TileContext& context, ConvWeightMode mode, const TilingFlags& flags) {
   const TileCtx& last = context.steps.back();
   const uint32_t channels = last.output.c;
   TileSize alignment = {1, 1, 16};
-  if (llvm::any_of(context.steps, [](const TileCtx& s) { return s.kind == Kind::Transpose; })) {
+  if (llvm::any_of(context.steps,
+                   [](const TileCtx& step) { return step.kind == Kind::Transpose; })) {
     alignment.w = 16;
   }
   if (IsDepthwise(last.kind)) alignment.c = channels;
@@ -25,7 +27,7 @@ TileSize GetAlignment(const TileContext& context, ConvWeightMode mode, const Til
       last.kind != Kind::TransposedConv) {
     return alignment;
   }
-  // As many pixels and channels as are computed together.
+  // As many pixels and channels as the mode computes at once.
   if (mode == ConvWeightMode::WgtOC4 && channels <= 4) {
     alignment = {16, 8, 4};
   } else if (mode == ConvWeightMode::WgtOC8 && channels % 16 == 8) {
@@ -53,10 +55,10 @@ TileCandidateSpace::TileCandidateSpace(const TileContext& context, ConvWeightMod
       alignment_(GetAlignment(context, weightMode, flags_)) {}
 
 void TileCandidateSpace::AddBox(const TileSize& from, const TileSize& to, const TileSize& steps) {
-  const auto makeAxis = [&](uint32_t TileSize::*axis, bool isFlexible) {
+  const auto makeAxis = [&](uint32_t TileSize::*axis, bool canBeCut) {
     const uint32_t whole = last_.output.*axis, unit = alignment_.*axis;
     const auto limit = [&](uint32_t size) {
-      return isFlexible ? std::min(whole, std::max(RoundUp(size, unit), smallest_.*axis)) : whole;
+      return canBeCut ? std::min(whole, std::max(RoundUp(size, unit), smallest_.*axis)) : whole;
     };
     const uint32_t start = limit(from.*axis), last = limit(to.*axis);
     return TileAxis{start, last, std::lcm(steps.*axis, unit), /*isGrowing=*/start <= last};
@@ -68,9 +70,10 @@ void TileCandidateSpace::AddBox(const TileSize& from, const TileSize& to, const 
 void TileCandidateSpace::AddFullOutputBox() { AddBox(last_.output, last_.output); }
 
 void TileCandidateSpace::AddFCBox() {
-  const uint32_t channels = std::max(512 / last_.batch, 1u);
-  const TileAxis one, all = {channels, channels, 1, /*isGrowing=*/true};
-  boxes.emplace_back(one, one, all);
+  constexpr uint32_t kMaxResults = 512;  // that the engine computes at once, for the whole batch
+  const uint32_t channels = std::max(kMaxResults / last_.batch, 1u);
+  const TileAxis onePixel, allChannels = {channels, channels, 1, /*isGrowing=*/true};
+  boxes.emplace_back(onePixel, onePixel, allChannels);
 }
 
 TileSize TileCandidateSpace::GetHalf(const TileSize& steps) const {
@@ -82,9 +85,9 @@ TileSize TileCandidateSpace::GetHalf(const TileSize& steps) const {
 }
 
 void TileCandidateSpace::AddHeightShrinkBox(const TileSize& steps) {
-  const uint32_t lowest = std::min(largest_.h, RoundUp(smallest_.h, steps.h));
-  AddBox({largest_.w, std::max(GetHalf(steps).h, lowest), largest_.c},
-         {largest_.w, lowest, largest_.c}, steps);
+  const uint32_t minHeight = std::min(largest_.h, RoundUp(smallest_.h, steps.h));
+  AddBox({largest_.w, std::max(GetHalf(steps).h, minHeight), largest_.c},
+         {largest_.w, minHeight, largest_.c}, steps);
 }
 
 void TileCandidateSpace::AddWidthHeightShrinkBox(const TileSize& steps) {
@@ -99,14 +102,16 @@ void TileCandidateSpace::AddShrinkBoxes(const TileSize& steps) {
   if (IsConvolution(last_.kind) && !IsConv3D(last_.kind)) {
     AddWidthHeightShrinkBox(steps);
     AddHeightShrinkBox(steps);
-    const uint32_t narrowest = RoundUp(smallest_.w, steps.w);
-    AddBox({std::max(GetHalf(steps).w, narrowest), largest_.h, largest_.c},
-           {narrowest, largest_.h, largest_.c}, steps);
-    const uint32_t fewest = RoundUp(smallest_.c, steps.c), half = largest_.c / 2;
-    AddBox({largest_.w, largest_.h, fewest},
-           {largest_.w, largest_.h,
-            std::max(steps.c < half ? RoundUp(half, steps.c) : largest_.c, fewest)},
-           steps);
+
+    const uint32_t minWidth = RoundUp(smallest_.w, steps.w);
+    AddBox({std::max(GetHalf(steps).w, minWidth), largest_.h, largest_.c},
+           {minWidth, largest_.h, largest_.c}, steps);
+
+    // The number of channels grows instead.
+    const uint32_t minChannels = RoundUp(smallest_.c, steps.c), half = largest_.c / 2;
+    const uint32_t maxChannels =
+        std::max(steps.c < half ? RoundUp(half, steps.c) : largest_.c, minChannels);
+    AddBox({largest_.w, largest_.h, minChannels}, {largest_.w, largest_.h, maxChannels}, steps);
   }
   AddAllShrinkBox(steps);
 }

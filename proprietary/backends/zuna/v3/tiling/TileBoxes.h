@@ -3,34 +3,42 @@
 #include "proprietary/backends/zuna/Tiles.h"
 #include "proprietary/backends/zuna/v3/tiling/StepTiles.h"
 
-// Which sizes of tiles a search tries for the last step, and in which order.
+// Lists the sizes of tiles that a search tries for the last step, and in which order.
 
 namespace quiren::zuna::V3_0 {
 
-// A box of sizes, which is walked from its first corner to the last.
+// All sizes between two corners: a width, a height and a number of channels each. A search walks
+// from the first corner to the last.
 using TileBox = TileGenerator;
 using TileBoxes = llvm::SmallVector<TileBox, 6>;
 
 class TileCandidateSpace {
  public:
-  // Between the smallest and the largest tile that make sense.
+  // `smallest` and `largest` are the limits of tiles that make sense.
   TileCandidateSpace(const TileContext& context, ConvWeightMode weightMode,
                      const TileSize& smallest, const TileSize& largest);
 
-  // Grows or shrinks from one corner to the other, by multiples of `steps`.
+  // Adds a box from one corner to the other. Sizes change by multiples of `steps`, and are rounded
+  // to what the engines compute at once.
   void AddBox(const TileSize& from, const TileSize& to, const TileSize& steps = {1, 1, 1});
+  // Adds a box whose only tile is the whole output.
   void AddFullOutputBox();
+  // Adds a box with the only tile that suits fully connected layers.
   void AddFCBox();
+  // Add boxes in which tiles shrink along the axes of their names.
   void AddHeightShrinkBox(const TileSize& steps);
   void AddWidthHeightShrinkBox(const TileSize& steps);
   void AddAllShrinkBox(const TileSize& steps);
-  // Boxes that cut other sides each.
+  // Adds the box of AddAllShrinkBox. For 2-D convolutions, adds other boxes before it, in which
+  // tiles change along some axes only. In one of them, the number of channels grows.
   void AddShrinkBoxes(const TileSize& steps);
 
   TileBoxes boxes;
 
  private:
-  // The largest size below half of the output, from which on several tiles are alike.
+  // Returns the size from which tiles shrink. Its width and height are normally half of the
+  // output's, since larger ones would cut the output into just as many, but less even parts. Its
+  // channels are those of `largest_`.
   TileSize GetHalf(const TileSize& steps) const;
 
   const TileCtx& last_;

@@ -7,7 +7,8 @@ namespace {
 
 using Kind = TileComputationKind;
 
-// Whether windows reach all rows and columns of the input.
+// Returns whether a step reads all rows and columns of its input. Strided windows may leave out the
+// last ones.
 bool ReadsAll(const TileCtx& step) {
   switch (step.kind) {
     case Kind::ElementWise:
@@ -32,17 +33,18 @@ bool ReadsAll(const TileCtx& step) {
                  padding.top + padding.bottom, step.input.h);
 }
 
-// Behind a transposer only the element-wise engine and stores can read.
+// Returns whether only the element-wise engine and stores read what a transposer and the engines
+// behind it have written. Otherwise the flow can't join the others.
 bool HasReadableTransposes(const EngLinks& links) {
-  bool isBehind = false;
+  bool isBehindTransposer = false;
   for (const EngLinkCtx& link : links) {
-    isBehind |= link.sb.producer == kTnps;
-    if (isBehind && link.sb.consumers & ~(kEwe | kSte)) return false;
+    isBehindTransposer |= link.sb.producer == kTnps;
+    if (isBehindTransposer && link.sb.consumers & ~(kEwe | kSte)) return false;
   }
   return true;
 }
 
-// Between two convolutions each engine works once, and each reads once.
+// From one convolution to the next, each engine can write once and read once.
 StepStatus CheckEngines(const EngLinks& links) {
   uint8_t writers = 0, readers = 0;
   for (const EngLinkCtx& link : links) {
@@ -52,6 +54,10 @@ StepStatus CheckEngines(const EngLinks& links) {
       readers = sb.consumers;
       continue;
     }
+
+    // The element-wise engine reads its second operand besides the first one. It must be the only
+    // pixel of a global pool, or come from the loader. The latter is only possible if no pool,
+    // transposer or resize has written since the last convolution.
     const auto* ewe = sb.FindConsumerData<EweData>();
     if (ewe && ewe->isSecondInput) {
       const auto* pool = std::get_if<PoolData>(&sb.producerData);
@@ -63,6 +69,7 @@ StepStatus CheckEngines(const EngLinks& links) {
       writers |= sb.producer;
       continue;
     }
+
     if (sb.producer & writers) return StepStatus::SharedEngine;
     if (sb.consumers & readers) {
       return &link == &links.back() && sb.consumers & readers & kSte ? StepStatus::StoredTwice

@@ -16,8 +16,8 @@ using Mode = ConvWeightMode;
 using Placements = std::optional<ActAndWgtPlacements>;
 using Histories = llvm::ArrayRef<RBHistoryType>;
 
-// All convolutions keep their weights as `wanted`, but the last one can do better with few
-// channels.
+// Sets the weight modes of all steps. Convolutions get `wanted` if they can use it. If the last one
+// has few channels, it can get WgtOC4 or WgtOC8, which compute several pixels at once.
 void SetWeightModes(TileContext& context, std::optional<Mode> wanted) {
   const Mode mode = wanted.value_or(Mode::Wgt1OC);
   size_t last = 0;
@@ -29,6 +29,7 @@ void SetWeightModes(TileContext& context, std::optional<Mode> wanted) {
     if (isFree && (mode == Mode::Wgt2OC || mode == Mode::Wgt4OC)) context.weightModes[i] = mode;
     last = i;
   }
+
   const TileCtx& step = context.steps[last];
   if (step.hasComputedFilter) return;
   if (MatchCBCtxPattern(step) && !context.avoidsWgtOC4) {
@@ -38,9 +39,10 @@ void SetWeightModes(TileContext& context, std::optional<Mode> wanted) {
   }
 }
 
-// Whether engines understand each other at all.
-bool SetUp(TileContext& context) {
-  context.avoidsWgtOC4 = false;  // whatever fewer steps needed
+// Sets the weight modes, and what is possible for each link. Returns false if there are engines
+// that have no layout in common.
+bool SetUpModesAndLinks(TileContext& context) {
+  context.avoidsWgtOC4 = false;  // a search for fewer steps may have set it
   SetWeightModes(context, {});
   if (SetUpLinks(context.links)) return true;
   context.avoidsWgtOC4 = true;
@@ -48,8 +50,8 @@ bool SetUp(TileContext& context) {
   return SetUpLinks(context.links);
 }
 
-// A convolution that takes rows and columns over from its last tile needs the shuffler, which keeps
-// them. False for a tensor that it can't keep.
+// Tells the engines of a link which rows and columns tiles take over. The shuffler keeps them, so
+// it must read the link, too. Returns false if it should keep a tensor that it can't.
 bool RefreshFromStep(EngLinkCtx& link) {
   if (link.kept && !HoldsKeptTensor(link)) return false;
   if (!link.readerCfg) return true;
@@ -71,61 +73,70 @@ bool RefreshFromStep(EngLinkCtx& link) {
   return true;
 }
 
-// How long a tile takes, in cycles. It isn't worth while to have tiles that are done before the
-// next flow has been started.
-class RVBound {
+// Estimates how many cycles the engines take for a tile. This must be more than it takes to start
+// the next flow, or else the engines have to wait.
+class TileTime {
  public:
-  explicit RVBound(const TileContext& context)
-      : context_(context), isNarrow_(context.steps[0].elementSize == 1) {}
+  explicit TileTime(const TileContext& context)
+      : context_(context), is8Bit_(context.steps[0].elementSize == 1) {}
 
-  uint64_t Estimate() const {
+  // Only plain and depthwise convolutions before the last step count, and at most four of them.
+  uint64_t EstimateCycles() const {
+    constexpr size_t kMaxConvolutions = 4;
     const llvm::ArrayRef<TileCtx> steps = context_.steps;
-    const auto counts = [](const TileCtx& s) {
-      return s.kind == Kind::Conv || s.kind == Kind::Depthwise;
+    const auto isCounted = [](const TileCtx& step) {
+      return step.kind == Kind::Conv || step.kind == Kind::Depthwise;
     };
-    const size_t convolutions = llvm::count_if(steps.drop_back(), counts);
+    const size_t convolutions = llvm::count_if(steps.drop_back(), isCounted);
     if (convolutions == 0) return 0;
-    uint64_t cycles = convolutions <= 4 ? EstimateLoad() : 0;
-    size_t left = 4;
-    for (size_t i = steps.size() - 1; i-- > 0 && left > 0;) {
-      if (!counts(steps[i])) continue;
+
+    uint64_t cycles = convolutions <= kMaxConvolutions ? EstimateLoading() : 0;
+    size_t remaining = kMaxConvolutions;
+    for (size_t i = steps.size() - 1; i-- > 0 && remaining > 0;) {
+      if (!isCounted(steps[i])) continue;
       const TileSize& tile = context_.cfgs[i].output.first;
-      cycles += DivideCeil(tile.c, 16) * DivideCeil(tile.h, 4) * DivideCeil(tile.w, 8) *
-                EstimateBlock(steps[i]);
-      --left;
+      const uint64_t blocks =
+          DivideCeil(tile.c, 16) * DivideCeil(tile.h, 4) * DivideCeil(tile.w, 8);
+      cycles += blocks * EstimateBlock(steps[i]);
+      --remaining;
     }
     return cycles;
   }
 
  private:
-  uint64_t EstimateLoad() const {
+  // Returns the cycles to load the first step's input and filter. The input's tile counts as large
+  // as the step's output tile.
+  uint64_t EstimateLoading() const {
     const TileCtx& step = context_.steps[0];
     const TileSize& tile = context_.cfgs[0].output.first;
-    const uint64_t lines = DivideCeil(tile.c, isNarrow_ ? 16 : 8);
-    const uint64_t words = DivideCeil(tile.c, isNarrow_ ? 4 : 2);
+    const uint64_t lines = DivideCeil(tile.c, is8Bit_ ? 16 : 8);  // of 16 bytes, in each pixel
+    const uint64_t words = DivideCeil(tile.c, is8Bit_ ? 4 : 2);   // of 4 bytes
     const uint64_t columns = DivideCeil(tile.w, 2 * step.stride.width) * 2 * step.stride.width;
     const uint64_t rows = DivideCeil(tile.h, 8 * step.stride.height) * 8 * step.stride.height;
     return lines * tile.w * tile.h + 4 * uint64_t{step.filterRows} + columns * rows * words / 16;
   }
 
+  // Returns the cycles for a block of 4 rows, 8 columns and 16 channels.
   uint64_t EstimateBlock(const TileCtx& step) const {
-    const uint64_t floor = isNarrow_ ? 16 : 32;
+    const uint64_t minCycles = is8Bit_ ? 16 : 32;
     const uint64_t taps = uint64_t{std::max(step.kernel.width, step.stride.width)} *
                           std::max(step.kernel.height, step.stride.height);
     if (step.kind == Kind::Conv) {
-      const uint64_t sets = DivideCeil(step.output.c, isNarrow_ ? 4 : 2);
-      return std::max((isNarrow_ ? 1 : 2) * sets * taps, floor);
+      const uint64_t words = DivideCeil(step.output.c, is8Bit_ ? 4 : 2);
+      return std::max((is8Bit_ ? 1 : 2) * words * taps, minCycles);
     }
-    const uint32_t type = !isNarrow_ ? 4 : IsAsym8Bit(context_.steps[0].inputType) ? 2 : 1;
+    const uint32_t typeFactor = !is8Bit_ ? 4 : IsAsym8Bit(context_.steps[0].inputType) ? 2 : 1;
     const uint32_t stride = step.stride.width * step.stride.height;
-    return std::max((2 + (taps - 1) / 2) * type * (stride == 2 ? 3 : stride == 1 ? 2 : 4), floor);
+    const uint32_t strideFactor = stride == 2 ? 3 : stride == 1 ? 2 : 4;
+    return std::max((2 + (taps - 1) / 2) * typeFactor * strideFactor, minCycles);
   }
 
   const TileContext& context_;
-  const bool isNarrow_;  // elements of one byte
+  const bool is8Bit_;
 };
 
-// Fills in the tiles of all steps. `tile` is the last one's first.
+// Sets the tiles of all steps if the first tile of the last step is `tile`. Returns false if the
+// steps can't be cut like that.
 bool SetTiles(TileContext& context, const TileSize& tile, const TilingFlags& flags,
               Histories histories) {
   const auto cfg = MakeTileCfg(context.steps.back(), tile, flags, histories.back());
@@ -136,12 +147,14 @@ bool SetTiles(TileContext& context, const TileSize& tile, const TilingFlags& fla
 
 enum class Trial { Fits, TooLarge, Impossible };
 
-// Goes on to the next tile of the box that fits. Larger ones than one that doesn't are left out.
+// Goes to the next tile of the box for which `attempt` returns Fits. If a tile is TooLarge, all
+// that are even larger are skipped. Returns false if no tile fits.
 template <typename Attempt>
 bool FindFit(TileBox& box, Attempt&& attempt) {
-  // Enough for the largest pictures. If none of so many is possible, the others aren't, either.
-  constexpr uint32_t kMostImpossible = 100'000;
-  for (uint32_t impossible = 0; !box.isExhausted() && impossible < kMostImpossible;) {
+  // The search gives up after so many impossible tiles of a box. That is enough for the largest
+  // images.
+  constexpr uint32_t kMaxImpossible = 100'000;
+  for (uint32_t impossible = 0; !box.isExhausted() && impossible < kMaxImpossible;) {
     const Trial trial = attempt(box.tile());
     if (trial == Trial::Fits) return true;
     if (trial == Trial::Impossible) {
@@ -154,40 +167,48 @@ bool FindFit(TileBox& box, Attempt&& attempt) {
   return false;
 }
 
+// Returns whether such tiles take `bound` cycles at most, or the steps can't be cut like that.
 bool FitsRVBound(TileContext& context, uint32_t bound, const TileSize& tile,
                  const TilingFlags& flags, Histories histories) {
-  return !SetTiles(context, tile, flags, histories) || RVBound(context).Estimate() <= bound;
+  return !SetTiles(context, tile, flags, histories) || TileTime(context).EstimateCycles() <= bound;
 }
 
-// Bounds apply where a flow with a whole-picture pool doesn't stop the tiles anyway.
+// Returns whether tiles must take more than `bound` cycles. There is no such limit with a
+// WholePool, since the engines wait for it anyway.
 bool HasBound(const TileContext& context, uint32_t bound) {
   return bound != 0 && llvm::none_of(context.steps, [](const TileCtx& step) {
            return step.kind == Kind::WholePool;
          });
 }
 
-// The smallest tile that takes longer than the bound.
+// Returns the smallest tile to try. If there is a bound, that is the first one to take more than
+// `bound` cycles while width and height grow together.
 TileSize GetSmallestTile(TileContext& context, uint32_t bound, const TilingFlags& flags,
                          Histories histories) {
   const TileSize& whole = context.steps.back().output;
-  const TileSize none = {1, 1, std::min(whole.c, 16u)};
-  if (!HasBound(context, bound)) return none;
-  TileSize tile = {flags.w ? std::min(whole.w, 8u) : whole.w,
-                   flags.h ? std::min(whole.h, 4u) : whole.h, flags.c ? none.c : whole.c};
+  const TileSize smallest = {1, 1, std::min(whole.c, 16u)};
+  if (!HasBound(context, bound)) return smallest;
+
+  constexpr uint32_t kStepW = 8, kStepH = 4;
+  TileSize tile = {flags.w ? std::min(whole.w, kStepW) : whole.w,
+                   flags.h ? std::min(whole.h, kStepH) : whole.h, flags.c ? smallest.c : whole.c};
   while (FitsRVBound(context, bound, tile, flags, histories)) {
-    const bool growsW = tile.w + 8 <= whole.w, growsH = tile.h + 4 <= whole.h;
-    if (!growsW && !growsH) return none;
-    if (growsW) tile.w += 8;
-    if (growsH) tile.h += 4;
+    const bool growsW = tile.w + kStepW <= whole.w, growsH = tile.h + kStepH <= whole.h;
+    if (!growsW && !growsH) return smallest;
+    if (growsW) tile.w += kStepW;
+    if (growsH) tile.h += kStepH;
   }
   return tile;
 }
 
+// Returns the tiles to try for the last step. Their sizes change by multiples of `steps`, unless
+// one of the steps is a global pool.
 TileBoxes BuildStepSearchBoxes(TileContext& context, Mode mode, const Placements& placements,
                                const TileSize& steps, uint32_t bound, Histories histories) {
   const TileCtx& last = context.steps.back();
   const auto largest = GetCutoffLargestOTile(last, placements, mode);
   if (!largest || largest->c < std::min(last.output.c, 16u)) return {};
+
   const TilingFlags flags = GetTilingFlags(context, mode);
   TileCandidateSpace space(context, mode, GetSmallestTile(context, bound, flags, histories),
                            *largest);
@@ -197,7 +218,8 @@ TileBoxes BuildStepSearchBoxes(TileContext& context, Mode mode, const Placements
   };
   if (has(Kind::GlobalPool, Kind::WholePool)) {
     space.AddFullOutputBox();
-    if (llvm::none_of(context.steps, [](const TileCtx& s) { return IsConvolution(s.kind); })) {
+    if (llvm::none_of(context.steps,
+                      [](const TileCtx& step) { return IsConvolution(step.kind); })) {
       space.AddBox(*largest, {largest->w, largest->h, 16 / last.elementSize});
     }
   } else if (last.kind == Kind::FullyConnected) {
@@ -213,7 +235,8 @@ TileBoxes BuildStepSearchBoxes(TileContext& context, Mode mode, const Placements
   return std::move(space.boxes);
 }
 
-// How a single step's tiles share the convolution buffer.
+// The weight mode of convolutions, and how their inputs and filters share the convolution buffer.
+// Where a member is std::nullopt, Allocate chooses.
 struct Sharing {
   std::optional<Mode> weightMode;
   Placements placements;
@@ -224,8 +247,8 @@ bool Allocate(TileContext& context, const Sharing& sharing) {
   return Allocate(context, sharing.weightMode, placements);
 }
 
-// For a single step: of each box the first tile that fits, and of these the one that reads the
-// least from memory, unless any will do.
+// Searches for tiles of a single step. Tries the first tile of each box that fits, and takes the
+// one that reads the least from memory. With `firstFit`, takes the first of all that fits.
 bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, bool firstFit) {
   const TilingFlags flags = GetTilingFlags(context, Mode::Wgt1OC);
   std::optional<TileCfg> best;
@@ -238,6 +261,7 @@ bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, 
     context.cfgs[0] = *cfg;
     return Allocate(context, sharing) ? Trial::Fits : Trial::TooLarge;
   };
+
   for (TileBox& box : boxes) {
     if (!FindFit(box, attempt)) continue;
     ChooseWalkMode(context);
@@ -245,42 +269,49 @@ bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, 
     if (!best || getCost(context.cfgs[0]) < getCost(*best)) best = context.cfgs[0];
   }
   if (!best) return false;
+
+  // `context` has the places of the last tiles that were tried.
   if (*best == context.cfgs[0]) return true;
   context.cfgs[0] = *best;
   return Allocate(context, sharing);
 }
 
-enum class Verdict { NoResult, SmallStep, NoRVBound, RVBound };
+// What SearchTileStep has found. ShortTiles take less time than it takes to start the next flow.
+enum class Verdict { NoTiles, SmallTiles, ShortTiles, GoodTiles };
 
-// The largest tile of several steps together, but large enough to keep the engines busy.
+// Searches for the largest tile of several steps that fits. Each tile must take more than `bound`
+// cycles, if possible.
 Verdict SearchTileStep(TileContext& context, uint32_t bound) {
   const auto histories = GetHistories(context);
   const TilingFlags flags = GetTilingFlags(context, Mode::Wgt1OC);
   const TileSize& whole = context.steps.back().output;
+  // If even the whole output takes less time, there are no such tiles.
   if (HasBound(context, bound) && FitsRVBound(context, bound, whole, flags, histories)) bound = 0;
+
   const auto attempt = [&](const TileSize& tile) {
     if (!SetTiles(context, tile, flags, histories)) return Trial::Impossible;
     return Allocate(context, Sharing{}) ? Trial::Fits : Trial::TooLarge;
   };
-  for (TileBox& box :
-       BuildStepSearchBoxes(context, Mode::Wgt1OC, {}, {8, 4, 16}, bound, histories)) {
-    if (FindFit(box, attempt)) {
-      ChooseWalkMode(context);
-      const TileCfg& cfg = context.cfgs.back();
-      const bool isCut = cfg.counts.w > 1 || cfg.counts.h > 1 || cfg.counts.c > 1;
-      const auto isSmall = [](uint32_t size) { return size > 0 && size < 8; };
-      const TileSize &first = cfg.output.first, &next = cfg.output.next;
-      if (isCut && (isSmall(first.w) || isSmall(first.h) || isSmall(next.w) || isSmall(next.h))) {
-        return Verdict::SmallStep;
-      }
-      return bound != 0 && RVBound(context).Estimate() <= bound ? Verdict::RVBound
-                                                                : Verdict::NoRVBound;
+  for (TileBox& box : BuildStepSearchBoxes(context, Mode::Wgt1OC, /*placements=*/{},
+                                           /*steps=*/{8, 4, 16}, bound, histories)) {
+    if (!FindFit(box, attempt)) continue;
+    ChooseWalkMode(context);
+
+    const TileCfg& cfg = context.cfgs.back();
+    const TileSize &first = cfg.output.first, &next = cfg.output.next;
+    const bool isCut = cfg.counts.w > 1 || cfg.counts.h > 1 || cfg.counts.c > 1;
+    const auto isSmall = [](uint32_t size) { return size > 0 && size < 8; };
+    if (isCut && (isSmall(first.w) || isSmall(first.h) || isSmall(next.w) || isSmall(next.h))) {
+      return Verdict::SmallTiles;
     }
+    const bool isShort = bound != 0 && TileTime(context).EstimateCycles() <= bound;
+    return isShort ? Verdict::ShortTiles : Verdict::GoodTiles;
   }
-  return bound != 0 ? SearchTileStep(context, 0) : Verdict::NoResult;
+  return bound != 0 ? SearchTileStep(context, /*bound=*/0) : Verdict::NoTiles;
 }
 
-// Two outputs a lane pay when the engine can skip weights, for which windows must not be too large.
+// Returns whether Wgt2OC is worth trying. It is faster only if the engine can skip weights, for
+// which the filter must be compressed and its window small.
 bool AllowsWgt2OC(const TileCtx& step) {
   const auto isSmall = [](uint32_t stride, uint32_t kernel) {
     return stride < 5 ? kernel <= 5 * stride : kernel < 32;
@@ -290,10 +321,11 @@ bool AllowsWgt2OC(const TileCtx& step) {
          isSmall(step.stride.height, step.kernel.height);
 }
 
+// Returns the ways to share that are worth trying, the fastest first.
 llvm::SmallVector<Sharing, 16> GetSharings(const TileCtx& step) {
   if (step.kind == Kind::FullyConnected) {
-    return {{{}, ActAndWgtPlacements{CBMode::PingPong, CBMode::Ring}},
-            {{}, ActAndWgtPlacements{CBMode::Ping, CBMode::Ring}}};
+    return {{/*weightMode=*/{}, ActAndWgtPlacements{CBMode::PingPong, CBMode::Ring}},
+            {/*weightMode=*/{}, ActAndWgtPlacements{CBMode::Ping, CBMode::Ring}}};
   }
   const bool isConvolution = IsConvolution(step.kind) && !IsDepthwise(step.kind);
   llvm::SmallVector<Sharing, 16> sharings;
@@ -310,27 +342,26 @@ llvm::SmallVector<Sharing, 16> GetSharings(const TileCtx& step) {
 }
 
 bool SearchSingleStep(TileContext& context) {
-  // One of them divides most tiles evenly into the blocks of the share buffer.
+  // The sizes of blocks in the share buffer, and a small one for layers that none of them suits.
+  // Tiles that are multiples of a block waste the least room.
   constexpr TileSize kSteps[] = {{8, 1, 64}, {4, 2, 64}, {2, 4, 64}, {8, 4, 16},
                                  {8, 2, 32}, {4, 4, 32}, {16, 8, 4}, {1, 1, 16}};
   const TileCtx& step = context.steps[0];
   const auto sharings = GetSharings(step);
-  const RBHistoryType none = {};
+  const RBHistoryType noHistory = {};
   for (const TileSize& steps : kSteps) {
     if (steps.c > std::max(step.output.c, 16u)) continue;
     for (const Sharing& sharing : sharings) {
       const Mode mode = sharing.weightMode.value_or(GetDefaultWeightMode(step));
-      if (SearchBoxes(context,
-                      BuildStepSearchBoxes(context, mode, sharing.placements, steps, 0, none),
-                      sharing, /*firstFit=*/false)) {
-        return true;
-      }
+      TileBoxes boxes =
+          BuildStepSearchBoxes(context, mode, sharing.placements, steps, /*bound=*/0, noHistory);
+      if (SearchBoxes(context, std::move(boxes), sharing, /*firstFit=*/false)) return true;
     }
   }
   return false;
 }
 
-// With one tile of each in the convolution buffer.
+// Searches for tiles of which the convolution buffer needs to hold only one at a time.
 bool SearchMinimalTiles(TileContext& context, bool firstFit) {
   const TileCtx& step = context.steps[0];
   Sharing sharing;
@@ -349,18 +380,16 @@ bool SearchMinimalTiles(TileContext& context, bool firstFit) {
   if (step.kind == Kind::FullyConnected) {
     space.AddFCBox();
   } else {
-    for (const auto& [from, to] :
-         {std::pair<TileSize, TileSize>{{whole.w, whole.h, channels}, {whole.w, whole.h, channels}},
-          {{1, 1, whole.c}, {1, 1, whole.c}},
-          {{1, 1, channels}, *largest}}) {
-      space.AddBox(from, to);
-    }
+    const TileSize fewChannels = {whole.w, whole.h, channels}, onePixel = {1, 1, whole.c};
+    space.AddBox(fewChannels, fewChannels);
+    space.AddBox(onePixel, onePixel);
+    space.AddBox({1, 1, channels}, *largest);
   }
   return SearchBoxes(context, std::move(space.boxes), sharing, firstFit);
 }
 
-// Few outputs are computed for several pixels at once. Where there is no room for so many, one at a
-// time will do.
+// Searches twice for a step with few output channels: for tiles that compute several pixels at
+// once, and, if none of these fit, for tiles that compute one.
 template <typename Search>
 bool SearchInEitherMode(TileContext& context, Search search) {
   if (search()) return true;
@@ -385,12 +414,12 @@ bool Allocate(TileContext& context, std::optional<Mode> weightMode,
 }
 
 bool MinimalTileSearch(TileContext& context, bool firstFit) {
-  return SetUp(context) &&
+  return SetUpModesAndLinks(context) &&
          SearchInEitherMode(context, [&] { return SearchMinimalTiles(context, firstFit); });
 }
 
 bool DoTile(TileContext& context) {
-  if (context.steps.empty() || !SetUp(context)) return false;
+  if (context.steps.empty() || !SetUpModesAndLinks(context)) return false;
   for (size_t i = 1; i < context.steps.size(); ++i) {
     context.steps[i - 1].outputPadding = context.steps[i].padding;
   }
@@ -399,14 +428,16 @@ bool DoTile(TileContext& context) {
       return SearchSingleStep(context) || SearchMinimalTiles(context, /*firstFit=*/false);
     });
   }
+
+  // Tiles that are too small or too short are only worth while for few steps.
   switch (SearchTileStep(context, context.flowCost)) {
-    case Verdict::NoResult:
+    case Verdict::NoTiles:
       return false;
-    case Verdict::SmallStep:
+    case Verdict::SmallTiles:
       return context.fusedSteps <= 1;
-    case Verdict::RVBound:
+    case Verdict::ShortTiles:
       return context.fusedSteps <= 4;
-    case Verdict::NoRVBound:
+    case Verdict::GoodTiles:
       return true;
   }
   return false;
@@ -417,12 +448,13 @@ bool GetWgtMemoryRequests(const qir::Shape& input, const qir::Shape& filter, NNS
   context.AddStep();
   TileCtx& step = context.steps[0];
   step.kind = Kind::Conv;
-  step.kernel = {filter[2], filter[1]};
+  step.kernel = {filter[2], filter[1]};  // the filter has the axes N, H, W and C
   step.stride = stride;
   step.elementSize = GetElementByteSize(input.type);
   step.inputType = input.type;
   step.filterType = filter.type;
-  // Padding at the edges changes little. A picture smaller than the window must have some.
+  // Padding is left out, since it changes little. But an input smaller than the window must have
+  // some.
   const auto count = [](uint32_t size, uint32_t kernel, uint32_t stride) {
     return size < kernel ? 1 : (size - kernel) / stride + 1;
   };
@@ -430,7 +462,7 @@ bool GetWgtMemoryRequests(const qir::Shape& input, const qir::Shape& filter, NNS
                 input[3]};
   step.output = {count(step.input.w, step.kernel.width, stride.width),
                  count(step.input.h, step.kernel.height, stride.height), filter[0]};
-  // Room is for twice the larger part.
+  // The buffer has room for two parts as large as the larger one, which has all channels at most.
   step.parts = {{{step.input.c, 0}, {1, 0}}};
   return DoTile(context);
 }

@@ -3,24 +3,27 @@
 #include "proprietary/backends/zuna/v3/tiling/TileContext.h"
 #include "qir/Shape.h"
 
-// Finds tiles for all steps of a context, and places for all that they need on the chip.
+// Searches for tiles of all steps of a context, and for places on the chip for all data that these
+// tiles need.
 
 namespace quiren::zuna::V3_0 {
 
-// Good tiles. False when there are none, and when a group of flows is better off apart. Afterwards
-// the context holds all decisions.
+// Finds good tiles. Returns false if there are none, or if the steps run faster apart than
+// together. Otherwise `context` holds all decisions.
 bool DoTile(TileContext& context);
 
-// Any tiles at all of a single step, for which one of each suffices in the convolution buffer. The
-// first that fit, or those that read the least from memory.
+// Finds tiles for a single step that need as little room as possible: the convolution buffer holds
+// one tile at a time. With `firstFit`, takes the first tiles that fit, otherwise those that read
+// the least from memory. Returns false if none fit.
 bool MinimalTileSearch(TileContext& context, bool firstFit);
 
-// Places everything for the tiles in `context.cfgs`.
+// Finds places for everything that the tiles in `context.cfgs` need. Tries `placements` in their
+// order, or all possible ones if there are none. Returns false if something doesn't fit.
 bool Allocate(TileContext& context, std::optional<ConvWeightMode> weightMode,
               llvm::ArrayRef<ActAndWgtPlacements> placements);
 
-// Whether a convolution could read its input from two tensors, whose channels together are those of
-// `input`. It needs room for both.
+// Returns whether a convolution fits on the chip if it reads its input from two tensors, whose
+// channels together are those of `input`. It needs room for both.
 bool GetWgtMemoryRequests(const qir::Shape& input, const qir::Shape& filter, NNSize stride);
 
 }  // namespace quiren::zuna::V3_0

@@ -17,36 +17,40 @@ FrequentItem FindMostFrequent(llvm::ArrayRef<uint8_t> bytes) {
     std::memcpy(&item, &bytes[i * sizeof(Item)], sizeof(Item));
     return item;
   };
-  // Equal neighbours would wait for each other's count in a single histogram.
-  constexpr uint32_t kWays = sizeof(Item) == 1 ? 4 : 1;
+  // A filter often has the same value several times in a row. Counting these in one histogram would
+  // be slow, since each count has to wait for the one before. So 8-bit items have four histograms.
+  constexpr uint32_t kHistograms = sizeof(Item) == 1 ? 4 : 1;
   constexpr uint32_t kValues = 1 << 8 * sizeof(Item);
-  std::vector<uint32_t> counts(size_t{kValues} * kWays);
+  std::vector<uint32_t> counts(size_t{kValues} * kHistograms);
   size_t i = 0;
-  for (; i + kWays <= count; i += kWays) {
-    for (uint32_t way = 0; way < kWays; ++way) ++counts[way * kValues + get(i + way)];
+  for (; i + kHistograms <= count; i += kHistograms) {
+    for (uint32_t histogram = 0; histogram < kHistograms; ++histogram)
+      ++counts[histogram * kValues + get(i + histogram)];
   }
   for (; i < count; ++i) ++counts[get(i)];
-  for (uint32_t way = 1; way < kWays; ++way) {
+  for (uint32_t histogram = 1; histogram < kHistograms; ++histogram) {
     for (uint32_t value = 0; value < kValues; ++value)
-      counts[value] += counts[way * kValues + value];
+      counts[value] += counts[histogram * kValues + value];
   }
 
   counts.resize(kValues);
-  const uint32_t most = *std::max_element(counts.begin(), counts.end());
-  if (most == 0) return {};
-  // Each of the equals got there where it stands last.
-  auto rivals = std::count(counts.begin(), counts.end(), most);
+  const uint32_t highestCount = *std::max_element(counts.begin(), counts.end());
+  if (highestCount == 0) return {};
+  // If several values are equally frequent, the one whose last item comes first has reached this
+  // number first. Drops the others, from the end on.
+  auto rivals = std::count(counts.begin(), counts.end(), highestCount);
   for (i = count - 1; rivals > 1; --i) {
-    if (counts[get(i)] != most) continue;
+    if (counts[get(i)] != highestCount) continue;
     counts[get(i)] = 0;
     --rivals;
   }
-  const auto winner = std::find(counts.begin(), counts.end(), most);
-  return {static_cast<uint16_t>(winner - counts.begin()), most};
+  const auto winner = std::find(counts.begin(), counts.end(), highestCount);
+  return {static_cast<uint16_t>(winner - counts.begin()), highestCount};
 }
 
-// A bit for each item, and behind them the items whose bit is set. Both are filled up to whole
-// rows. Returns the end; up to 8 items behind it may be overwritten.
+// Writes a group without the items that are `leftOut`: first a bit for each item, which is set if
+// the item is kept, and then the kept items. Both are filled up to whole rows. Returns the end. One
+// item behind it may be overwritten.
 template <typename Item>
 uint8_t* CompressGroup(const uint8_t* group, size_t size, Item leftOut, uint8_t* destination) {
   const size_t count = size / sizeof(Item);
@@ -92,9 +96,11 @@ CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles
   const size_t firstGroups = isCut ? DivideCeil(tiles.firstTileC, lanes.groupOutputs) : groups;
   const size_t otherGroups = isCut ? DivideCeil(tiles.tileC, lanes.groupOutputs) : 0;
 
-  // The regions of all lanes and tiles, one behind the other.
-  const size_t most = lanes.groupBytes + AlignTo(lanes.groupBytes / 8 + 1, kLaneRow);
-  const auto packed = std::make_unique_for_overwrite<uint8_t[]>(most * groups * kLanes + 16);
+  // Compresses all groups. `packed` has the regions of all lanes and tiles, one behind the other.
+  constexpr size_t kSpareBytes = 16;  // that CompressGroup may overwrite
+  const size_t maxGroupBytes = lanes.groupBytes + AlignTo(lanes.groupBytes / 8 + 1, kLaneRow);
+  const auto packed =
+      std::make_unique_for_overwrite<uint8_t[]>(maxGroupBytes * groups * kLanes + kSpareBytes);
   std::vector<const uint8_t*> starts;
   starts.reserve(kLanes * numTiles + 1);
   uint8_t* end = packed.get();
@@ -114,6 +120,7 @@ CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles
   }
   starts.push_back(end);
 
+  // All regions get the size of the largest one.
   CompressedFilter result;
   result.leftOut = leftOut;
   result.tileRows = largest / kLaneRow;

@@ -12,13 +12,14 @@ uint32_t ConvolutionLayout::GetNumGroups() const {
   return DivideCeil(filter.outputs, lanes.groupOutputs);
 }
 
-// Writes what one lane has for one group of outputs.
+// Writes units, see ConvolutionShaper.
 template <uint32_t kWeightSize, uint32_t kPack>
 class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
  public:
   UnitWriter(const ConvolutionLayout& layout, const void* weights)
       : layout_(layout), weights_(weights, layout.type) {
-    // Lanes with the same outputs begin with different pixels.
+    // Lanes that compute the same outputs do so for different pixels, whose windows begin with
+    // different taps.
     const NNSize pixels = layout.lanes.pixels;
     for (uint32_t i = 0; i < pixels.width * pixels.height; ++i) {
       taps_.push_back(OrderTaps(
@@ -27,17 +28,21 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
     }
   }
 
-  // Returns the end. Outputs that the filter doesn't have consist of `absent`, or of padding.
+  // Writes the unit of a lane for a group of outputs, and returns its end. The weights of outputs
+  // that the filter doesn't have are `absent`, or padding if there is no such value.
   uint8_t* Write(uint32_t phase, uint32_t lane, uint32_t group, uint8_t* destination,
                  std::optional<uint16_t> absent = {}) {
-    // The first pack and the last one may have fewer channels.
+    // Only whole packs can be copied at once. The first one and the last one may have fewer
+    // channels.
     const int64_t leading = layout_.leadingChannels, channels = leading + layout_.filter.inputs;
-    const int64_t begin = leading != 0, end = std::max(begin, channels / kPack);
+    const int64_t firstWhole = leading != 0, endOfWhole = std::max(firstWhole, channels / kPack);
     for (uint32_t layer = 0; layer < layout_.depth; ++layer) {
       FindSources(phase, lane, group, layer, absent);
-      if (begin != 0) destination = WriteEdge(-leading, destination);
-      destination = WritePacks(begin * kPack - leading, end - begin, destination);
-      if (end * kPack < channels) destination = WriteEdge(end * kPack - leading, destination);
+      if (firstWhole != 0) destination = WriteEdge(-leading, destination);
+      destination = WritePacks(firstWhole * kPack - leading, endOfWhole - firstWhole, destination);
+      if (endOfWhole * kPack < channels) {
+        destination = WriteEdge(endOfWhole * kPack - leading, destination);
+      }
     }
     return destination;
   }
@@ -45,18 +50,19 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
  private:
   using Pack = std::array<uint8_t, kPack * kWeightSize>;
 
-  // Where the channels of a tap and an output come from.
+  // Where the weights of a tap and an output come from, for all input channels.
   struct Source {
     const uint8_t* channels;
-    bool isPadding;  // the same for all packs
+    bool isPadding;  // `channels` is a single pack, which is repeated
   };
 
+  // Fills `sources_` for one layer of the filter's depth.
   void FindSources(uint32_t phase, uint32_t lane, uint32_t group, uint32_t layer,
                    std::optional<uint16_t> absent) {
     const FilterExtents& filter = layout_.filter;
     const LaneScheme& lanes = layout_.lanes;
-    const size_t pixel = size_t{filter.inputs} * kWeightSize;
-    std::array<const uint8_t*, 4> outputs = {};
+    const size_t tapBytes = size_t{filter.inputs} * kWeightSize;
+    std::array<const uint8_t*, 4> outputs = {};  // weights of each output, or nullptr
     for (uint32_t i = 0; i < lanes.laneOutputs; ++i) {
       const uint32_t output = group * lanes.groupOutputs + lanes.GetOutput(lane, i);
       const bool isThere = output < filter.outputs;
@@ -64,27 +70,28 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
           !isThere && absent ? *absent : GetPadding(layout_.type, output, filter.outputs);
       FillItems(paddings_[i].begin(), paddings_[i].end(), padding, kWeightSize);
       if (!isThere) continue;
-      const size_t picture = (size_t{phase} * filter.outputs + output) * layout_.depth + layer;
-      outputs[i] = weights_.data() + picture * filter.height * filter.width * pixel;
+      const size_t window = (size_t{phase} * filter.outputs + output) * layout_.depth + layer;
+      outputs[i] = weights_.data() + window * filter.height * filter.width * tapBytes;
     }
+
     sources_.clear();
-    for (const Tap tap : taps_[lane / lanes.GetNumDifferent()]) {
+    for (const Tap tap : taps_[lane / lanes.GetNumDifferentLanes()]) {
       const bool isInside = tap.x < filter.width && tap.y < filter.height;
       for (uint32_t i = 0; i < lanes.laneOutputs; ++i) {
         if (isInside && outputs[i]) {
           const size_t position = size_t{tap.y} * filter.width + tap.x;
-          sources_.push_back({outputs[i] + position * pixel, false});
+          sources_.push_back({outputs[i] + position * tapBytes, /*isPadding=*/false});
         } else {
-          sources_.push_back({paddings_[i].data(), true});
+          sources_.push_back({paddings_[i].data(), /*isPadding=*/true});
         }
       }
     }
   }
 
-  // Whole packs, one source after the other.
+  // Writes packs that have all their channels, and returns their end.
   uint8_t* WritePacks(size_t firstChannel, size_t count, uint8_t* destination) const {
     const size_t stride = sources_.size() * sizeof(Pack);
-    if (sources_.size() == 1 && !sources_[0].isPadding) {  // as the graph has them
+    if (sources_.size() == 1 && !sources_[0].isPadding) {  // the order is that of the graph
       std::memcpy(destination, sources_[0].channels + firstChannel * kWeightSize, count * stride);
       return destination + count * stride;
     }
@@ -100,7 +107,8 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
     return destination + count * stride;
   }
 
-  // A pack that begins before the filter's first channel, or ends behind its last one.
+  // Writes a pack that begins before the filter's first channel or ends behind its last one, and
+  // returns its end.
   uint8_t* WriteEdge(int64_t firstChannel, uint8_t* destination) const {
     for (size_t i = 0; i < sources_.size(); ++i) {
       const uint8_t* padding = paddings_[i % layout_.lanes.laneOutputs].data();
@@ -117,9 +125,9 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
 
   const ConvolutionLayout& layout_;
   const WeightBytes weights_;
-  std::vector<std::vector<Tap>> taps_;
-  std::array<Pack, 4> paddings_ = {};
-  std::vector<Source> sources_;
+  std::vector<std::vector<Tap>> taps_;  // for each of the pixels that are computed at once
+  std::array<Pack, 4> paddings_ = {};   // for each output of a lane
+  std::vector<Source> sources_;         // in the order in which a pack needs them
 };
 
 template <uint32_t kWeightSize, uint32_t kPack>
@@ -151,16 +159,17 @@ std::optional<CompressedFilter> ConvolutionShaper<kWeightSize, kPack>::Compress(
   const uint32_t itemSize = GetItemSize(layout_.type.type);
   const uint16_t leftOut = tiles.pruned ? 0 : FindMostFrequentItem(bytes, itemSize).value;
 
-  // What nobody reads is left out, too: outputs that aren't there, and the ends of rows. The
-  // padding of others stays as it is, because pixels meet it.
-  const uint16_t absent = itemSize < kWeightSize ? leftOut * 0x101 : leftOut;
+  // Weights that no result depends on become the value that is left out, so that they take no room:
+  // those of outputs that the filter doesn't have, and the ends of rows. Other padding must stay as
+  // it is, since it meets pixels of the input.
+  const uint16_t absent = itemSize < kWeightSize ? leftOut * 0x101 : leftOut;  // in both bytes
   const uint32_t groupOutputs = layout_.lanes.groupOutputs, groups = layout_.GetNumGroups();
   const size_t unit = size_t{layout_.GetUnitRows()} * kLaneRow;
   uint8_t* begin = bytes.data();
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     for (uint32_t group = 0; group < groups; ++group, begin += unit) {
       if ((group + 1) * groupOutputs > layout_.filter.outputs) {
-        writer.Write(0, lane, group, begin, absent);
+        writer.Write(/*phase=*/0, lane, group, begin, absent);
       }
       FillItems(begin + layout_.unitBytes, begin + unit, leftOut, itemSize);
     }

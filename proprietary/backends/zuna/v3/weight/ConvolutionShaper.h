@@ -5,21 +5,25 @@
 
 namespace quiren::zuna::V3_0 {
 
-// How the lanes share the outputs of a filter.
+// How the lanes share the output channels of a filter. The lanes compute groups of `groupOutputs`
+// outputs, of which each lane computes `laneOutputs`. If these are fewer than all lanes can
+// compute, other lanes compute the same outputs of neighbouring pixels.
 struct LaneScheme {
-  uint32_t GetNumDifferent() const { return groupOutputs / laneOutputs; }
-  // Output `i` of a lane, in the first group.
+  // Returns the number of lanes that compute different outputs.
+  uint32_t GetNumDifferentLanes() const { return groupOutputs / laneOutputs; }
+  // Returns the index of output `i` of a lane in its group.
   uint32_t GetOutput(uint32_t lane, uint32_t i) const {
     return laneOutputs == 4 ? lane % 4 * 16 + lane / 4 * 4 + i
-                            : lane % GetNumDifferent() + i * GetNumDifferent();
+                            : lane % GetNumDifferentLanes() + i * GetNumDifferentLanes();
   }
 
   uint32_t laneOutputs = 1;
-  uint32_t groupOutputs = 16;  // of all lanes
-  NNSize pixels = {1, 1};      // computed at once, each by lanes of its own
+  uint32_t groupOutputs = 16;
+  NNSize pixels = {1, 1};  // that are computed at once
 };
 
 struct ConvolutionLayout {
+  // Returns how far the groups of pixels that are computed at once lie apart in the input.
   NNSize GetStep() const {
     return {stride.width * lanes.pixels.width, stride.height * lanes.pixels.height};
   }
@@ -30,15 +34,16 @@ struct ConvolutionLayout {
   FilterExtents filter;
   LaneScheme lanes;
   NNSize stride = {1, 1};
-  uint32_t leadingChannels = 0;  // in the first pack
-  uint32_t phases = 1;           // filters, one behind the other, of a transposed convolution
-  uint32_t depth = 1;            // layers of a 3-D filter
-  uint64_t unitBytes = 0;        // of a lane, for a group of outputs and a phase
+  uint32_t leadingChannels = 0;  // channels in the first pack before those of the filter
+  uint32_t phases = 1;           // filters of a transposed convolution
+  uint32_t depth = 1;            // of a 3-D filter
+  uint64_t unitBytes = 0;
   bool isCompressible = true;
 };
 
-// Each lane has, for each group of outputs, packs of so many input channels: of a pack tap after
-// tap, and of a tap one output after the other.
+// Writes plain, fully connected, transposed and 3-D filters. What a lane needs for a group of
+// outputs is called a unit. It consists of packs of `kPack` input channels. A pack has its weights
+// tap by tap, and a tap has them output by output.
 template <uint32_t kWeightSize, uint32_t kPack>
 class ConvolutionShaper : public FilterShaperBase {
  public:

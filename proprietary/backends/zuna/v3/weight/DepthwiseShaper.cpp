@@ -8,7 +8,7 @@
 namespace quiren::zuna::V3_0 {
 
 uint32_t DepthwiseShaper::GetTapsPerStep() const {
-  return layout_.readsWideData && GetWeightSize(layout_.type.type) == 1 ? 8 : 4;
+  return layout_.reads16BitData && GetWeightSize(layout_.type.type) == 1 ? 8 : 4;
 }
 
 uint32_t DepthwiseShaper::GetNumRows() const {
@@ -25,12 +25,12 @@ void DepthwiseShaper::Write(const void* weights, uint8_t* destination) const {
   const WeightBytes bytes(weights, layout_.type);
   const std::vector<Tap> taps = OrderTaps(filter, layout_.stride);
   const uint32_t size = GetWeightSize(layout_.type.type), rows = GetNumRows();
-  const uint32_t channels = 4 / GetNumPasses();
+  const uint32_t channelsPerPass = 4 / GetNumPasses();  // of each lane
 
-  // Four taps of one channel.
-  const auto writeTaps = [&](uint32_t channel, size_t first, uint8_t* target) {
+  // Writes the weights of four taps of a channel, or padding where there are none.
+  const auto writeTaps = [&](uint32_t channel, size_t firstTap, uint8_t* target) {
     const uint16_t padding = GetPadding(layout_.type, channel, filter.outputs);
-    for (size_t i = first; i < first + 4; ++i, target += size) {
+    for (size_t i = firstTap; i < firstTap + 4; ++i, target += size) {
       const bool isThere = channel < filter.outputs && i < taps.size() &&
                            taps[i].x < filter.width && taps[i].y < filter.height;
       const size_t position = isThere ? size_t{taps[i].y} * filter.width + taps[i].x : 0;
@@ -45,13 +45,13 @@ void DepthwiseShaper::Write(const void* weights, uint8_t* destination) const {
   uint32_t step = 0;
   for (uint32_t block = 0; block < filter.outputs; block += 16) {
     for (uint32_t pass = 0; pass < GetNumPasses(); ++pass) {
-      for (size_t first = 0; first < taps.size(); first += GetTapsPerStep(), ++step) {
-        for (uint32_t quarter = 0; quarter < 4; ++quarter) {
+      for (size_t firstTap = 0; firstTap < taps.size(); firstTap += GetTapsPerStep(), ++step) {
+        for (uint32_t quarter = 0; quarter < 4; ++quarter) {  // of the 16 channels
           const size_t lane = quarter * 4 + step % 4;
           uint8_t* target = destination + (lane * rows + step / 4) * kLaneRow;
-          for (size_t tap = first; tap < first + GetTapsPerStep(); tap += 4) {
-            for (uint32_t i = 0; i < channels; ++i, target += 4 * size) {
-              writeTaps(block + quarter * 4 + pass * channels + i, tap, target);
+          for (size_t tap = firstTap; tap < firstTap + GetTapsPerStep(); tap += 4) {
+            for (uint32_t i = 0; i < channelsPerPass; ++i, target += 4 * size) {
+              writeTaps(block + quarter * 4 + pass * channelsPerPass + i, tap, target);
             }
           }
         }

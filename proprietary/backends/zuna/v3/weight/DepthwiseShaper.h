@@ -7,13 +7,13 @@ namespace quiren::zuna::V3_0 {
 
 struct DepthwiseLayout {
   qir::Shape type;
-  FilterExtents filter;  // outputs and inputs are the same
+  FilterExtents filter;  // has as many outputs as inputs
   NNSize stride = {1, 1};
-  bool readsWideData = false;  // of 16 bits
+  bool reads16BitData = false;
 };
 
-// Channels and taps are spread over the lanes: each step of four or eight taps takes a row in a
-// quarter of them.
+// The engine computes a depthwise convolution in steps of four or eight taps for 16 channels. The
+// weights of a step take a row of every fourth lane, so that four steps share a row.
 class DepthwiseShaper : public FilterShaperBase {
  public:
   explicit DepthwiseShaper(const DepthwiseLayout& layout) : layout_(layout) {}
@@ -23,8 +23,9 @@ class DepthwiseShaper : public FilterShaperBase {
   void Write(const void* weights, uint8_t* destination) const override;
 
  private:
-  // Of four channels in a quarter, 16-bit data is read for two at a time.
-  uint32_t GetNumPasses() const { return layout_.readsWideData ? 2 : 1; }
+  // Each of the four lanes of a step has four channels. 16-bit data is read for two of them at a
+  // time, hence in two passes.
+  uint32_t GetNumPasses() const { return layout_.reads16BitData ? 2 : 1; }
   uint32_t GetTapsPerStep() const;
 
   const DepthwiseLayout layout_;

@@ -9,37 +9,39 @@
 #include "qir/Parameters.h"
 #include "qir/Shape.h"
 
-// Filters in the order of the accelerator's sixteen lanes, which read 16 bytes each at a time: a
-// row.
+// The convolution engine has sixteen lanes, each of which computes some of the outputs. A lane
+// reads 16 bytes of the filter at a time, and all lanes together read a row of 256 bytes. A shaper
+// brings the weights of a filter into the order in which the lanes read them.
 
 namespace quiren::zuna::V3_0 {
 
-// What decides about the layout of a filter.
+// What the layout of a filter depends on.
 struct FilterForm {
   mlir::zuna::V3_0::ConvMode mode = mlir::zuna::V3_0::ConvMode::Conv;
   mlir::zuna::V3_0::ConvWeightMode weightMode = mlir::zuna::V3_0::ConvWeightMode::Wgt1OC;
   qir::DataType activation = qir::DataType::Invalid;
-  NNSize stride = {1, 1};  // 1 for dilated convolutions; transposed ones don't read it
-  // The filter's outputs are so many filters, one for each phase of a transposed convolution, or
-  // layers, of a 3-D one.
+  NNSize stride = {1, 1};  // 1 for dilated convolutions; not used for transposed ones
+  // How many filters one tensor holds. A transposed convolution has one for each phase, that is for
+  // each pixel of its stride, and a 3-D convolution has one for each layer of its depth.
   uint32_t slices = 1;
-  uint8_t leadingChannels = 0;  // of the input, before the filter's own first one
+  uint8_t leadingChannels = 0;  // that the engine reads before the first channel of the input
 
   bool operator==(const FilterForm&) const = default;
 };
 
-// Compression cuts a filter where the convolution will.
+// The tiles of output channels in which the convolution runs. A compressed filter is cut in the
+// same way, so that each tile can be loaded by itself.
 struct FilterTiles {
-  uint32_t tileC = 0;       // outputs of each tile
-  uint32_t firstTileC = 0;  // of the first one
-  bool pruned = false;      // leave out zeros, whatever is most frequent
+  uint32_t tileC = 0;       // output channels of each tile but the first
+  uint32_t firstTileC = 0;  // output channels of the first tile
+  bool pruned = false;      // leave out zeros, even if another value is more frequent
 };
 
 struct CompressedFilter {
   std::vector<uint8_t> bytes;
-  uint16_t leftOut = 0;    // a byte, or the bits of a half
-  uint32_t tileRows = 0;   // of the largest tile; all take as much
-  uint32_t totalRows = 0;  // of all tiles
+  uint16_t leftOut = 0;    // the value that `bytes` lacks: a byte, or a half-precision number
+  uint32_t tileRows = 0;   // rows that each tile takes, which the largest one needs
+  uint32_t totalRows = 0;  // rows of all tiles
 };
 
 class FilterShaperBase {
@@ -47,20 +49,23 @@ class FilterShaperBase {
   virtual ~FilterShaperBase() = default;
 
   virtual uint32_t GetNumRows() const = 0;
-  // Of the outputs that the lanes compute at once.
+  // Returns the rows for the outputs that the lanes compute at once, or all rows of a depthwise
+  // filter.
   virtual uint32_t GetRowsPerGroup() const = 0;
   uint64_t GetSizeInBytes() const { return uint64_t{GetNumRows()} * 256; }
 
-  // Writes all of these bytes. The weights are those of the whole filter, in its own type.
+  // Writes GetSizeInBytes() bytes to `destination`. `weights` are those of the whole filter, in its
+  // own type.
   virtual void Write(const void* weights, uint8_t* destination) const = 0;
-  // Nothing for layouts that are never compressed.
+  // Returns the filter without its most frequent value, or without zeros if `tiles.pruned` is set.
+  // Returns std::nullopt if the layout can't be compressed.
   virtual std::optional<CompressedFilter> Compress(const void* /*weights*/,
                                                    const FilterTiles& /*tiles*/) const {
     return std::nullopt;
   }
 };
 
-// Null, and an ERROR line, for a filter that no layout holds.
+// Returns the shaper for a filter. Returns nullptr and logs an error if there is no layout for it.
 std::unique_ptr<FilterShaperBase> CreateFilterShaper(const qir::Shape& filter,
                                                      const FilterForm& form);
 

@@ -11,7 +11,7 @@ namespace quiren::zuna::V3_0 {
 inline constexpr uint32_t kLanes = 16;
 inline constexpr uint32_t kLaneRow = 16;  // bytes that a lane reads at a time
 
-// A filter as shapers see it: its outputs are those of the convolution.
+// The extents of a filter: its outputs are those of the convolution.
 struct FilterExtents {
   uint32_t outputs = 0;
   uint32_t height = 1;
@@ -19,12 +19,12 @@ struct FilterExtents {
   uint32_t inputs = 0;
 };
 
-// The bytes that a weight takes in the accelerator, which knows neither floats nor 32 bits. 0 for
-// types that no filter has.
+// Returns the bytes of a weight on the accelerator, which knows neither 32-bit floats nor 32-bit
+// integers. Returns 0 for types that filters can't have.
 uint32_t GetWeightSize(qir::DataType type);
 
-// The bytes of a filter as the accelerator wants them: floats become halves, and integers of 32
-// bits lose their upper half.
+// The weights of a filter in a type that the accelerator knows: 32-bit floats become half
+// precision, and 32-bit integers lose their upper half.
 class WeightBytes {
  public:
   WeightBytes(const void* weights, const qir::Shape& filter);
@@ -35,13 +35,15 @@ class WeightBytes {
   const uint8_t* data_;
 };
 
-// What stands where an output has no weight: its zero point, or the first one for outputs that the
-// filter doesn't have.
+// Returns the value that fills the places of an output where there is no weight: the zero point of
+// the filter for this output, or 0 if the filter isn't quantized. Outputs that the filter doesn't
+// have get the first zero point.
 uint16_t GetPadding(const qir::Shape& filter, uint32_t output, uint32_t outputs);
 
-// The taps of a window in the order in which the accelerator meets them: those that lie whole steps
-// apart come one behind the other. Windows smaller than a step are filled up, so some may lie
-// outside.
+// A tap is a position in the window of a filter. OrderTaps returns all taps in the order in which
+// the accelerator needs them: first all taps that lie whole steps apart from `first`, then those
+// that lie whole steps apart from the next one, and so on. A window smaller than a step is filled
+// up, so that some taps may lie outside the filter.
 struct Tap {
   uint32_t x = 0, y = 0;
 };
