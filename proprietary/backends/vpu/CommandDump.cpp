@@ -15,63 +15,65 @@
 namespace quiren::vpu {
 namespace {
 
-// The lines about parameters. They aren't printed in the order in which the fields lie.
-class Lines {
+// Collects the lines about the fields of a parameter record, and prints them in another order than
+// that in which the fields lie.
+class ParameterLines {
  public:
-  // What is printed for each input lies in several arrays: their lines go by inputs.
-  struct Place {
-    auto operator<=>(const Place&) const = default;
+  // Where a line stands among the others. The entries that several arrays have for the same input
+  // are printed together: these lines share `order`, and the other two members sort them.
+  struct SortKey {
+    auto operator<=>(const SortKey&) const = default;
     uint32_t order, input = 0, orderInInput = 0;
   };
 
-  void Add(Place place, const std::string& label, std::integral auto value) {
-    lines_.emplace(place, fmt::format("{} = {}\n", label, value));
+  void Add(SortKey key, const std::string& label, std::integral auto value) {
+    lines_.emplace(key, fmt::format("{} = {}\n", label, value));
   }
-  void Add(Place place, const std::string& label, std::floating_point auto value) {
-    lines_.emplace(place, fmt::format("{} = {:f}\n", label, value));
+  void Add(SortKey key, const std::string& label, std::floating_point auto value) {
+    lines_.emplace(key, fmt::format("{} = {:f}\n", label, value));
   }
-  void Add(Place place, const std::string& label, const Dims3& value) {
-    lines_.emplace(place, fmt::format("{}[D,W,H] = [{},{},{}]\n", label, uint32_t{value.d},
-                                      uint32_t{value.w}, uint32_t{value.h}));
+  void Add(SortKey key, const std::string& label, const Dims3& value) {
+    lines_.emplace(key, fmt::format("{}[D,W,H] = [{},{},{}]\n", label, uint32_t{value.d},
+                                    uint32_t{value.w}, uint32_t{value.h}));
   }
-  void Add(Place place, const std::string& label, const Dims4& value) {
-    lines_.emplace(place, fmt::format("{}[D,W,H,N] = [{},{},{},{}]\n", label, uint32_t{value.d},
-                                      uint32_t{value.w}, uint32_t{value.h}, uint32_t{value.n}));
+  void Add(SortKey key, const std::string& label, const Dims4& value) {
+    lines_.emplace(key, fmt::format("{}[D,W,H,N] = [{},{},{},{}]\n", label, uint32_t{value.d},
+                                    uint32_t{value.w}, uint32_t{value.h}, uint32_t{value.n}));
   }
-  void Add(Place place, const std::string& label, const BanksInfo& value) {
-    Add({place.order}, label + ".banksMode", uint32_t{value.banksMode});
-    Add({place.order + 1}, label + ".bankAssignments", uint32_t{value.bankAssignments});
-    Add({place.order + 2}, label + ".bank0total", uint32_t{value.bank0total});
-    Add({place.order + 3}, label + ".bank1total", uint32_t{value.bank1total});
+  void Add(SortKey key, const std::string& label, const BanksInfo& value) {
+    Add({key.order}, label + ".banksMode", uint32_t{value.banksMode});
+    Add({key.order + 1}, label + ".bankAssignments", uint32_t{value.bankAssignments});
+    Add({key.order + 2}, label + ".bank0total", uint32_t{value.bank0total});
+    Add({key.order + 3}, label + ".bank1total", uint32_t{value.bank1total});
   }
-  void Add(Place place, const std::string& label, const ScaleAndOffset& value) {
-    Add({place.order}, label + ".scale", float{value.scale});
-    Add({place.order + 1}, label + ".offset", int32_t{value.offset});
+  void Add(SortKey key, const std::string& label, const ScaleAndOffset& value) {
+    Add({key.order}, label + ".scale", float{value.scale});
+    Add({key.order + 1}, label + ".offset", int32_t{value.offset});
   }
-  void Add(Place place, const std::string& label, const AxisFlags& value) {
-    Add({place.order}, label + ".D", value.d);
-    Add({place.order + 1}, label + ".W", value.w);
-    Add({place.order + 2}, label + ".H", value.h);
-    Add({place.order + 3}, label + ".N", value.n);
+  void Add(SortKey key, const std::string& label, const AxisFlags& value) {
+    Add({key.order}, label + ".D", value.d);
+    Add({key.order + 1}, label + ".W", value.w);
+    Add({key.order + 2}, label + ".H", value.h);
+    Add({key.order + 3}, label + ".N", value.n);
   }
   template <typename T, size_t count>
-  void Add(Place place, const std::string& label, const std::array<T, count>& values) {
+  void Add(SortKey key, const std::string& label, const std::array<T, count>& values) {
     if constexpr (std::integral<T>) {
-      lines_.emplace(place, fmt::format("{}[{}] = [{}]\n", label, count, fmt::join(values, ",")));
+      lines_.emplace(key, fmt::format("{}[{}] = [{}]\n", label, count, fmt::join(values, ",")));
     } else {
-      for (size_t i = 0; i < count; ++i) Add(place, fmt::format("{}[{}]", label, i), values[i]);
+      for (size_t i = 0; i < count; ++i) Add(key, fmt::format("{}[{}]", label, i), values[i]);
     }
   }
 
   void Print(std::ostream& os) const {
-    for (const auto& [place, line] : lines_) os << line;
+    for (const auto& [key, line] : lines_) os << line;
   }
 
  private:
-  std::multimap<Place, std::string> lines_;
+  std::multimap<SortKey, std::string> lines_;
 };
 
-// The fields of packed records are copied: they lie at any address.
+// Copies an array out of a packed record, where it may lie at an unaligned address.
 template <typename T, size_t count>
 std::array<T, count> CopyArray(const void* values) {
   std::array<T, count> copy;
@@ -79,8 +81,9 @@ std::array<T, count> CopyArray(const void* values) {
   return copy;
 }
 
-#define VPU_RECORD(Type, label, size)               \
-  void Describe(const Type& params, Lines& lines) { \
+// Defines Describe() for each record of Parameters.def.
+#define VPU_RECORD(Type, label, size)                        \
+  void Describe(const Type& params, ParameterLines& lines) { \
     const std::string name = #label "->";
 #define VPU_FIELD(order, type, field) \
   if (order != 0) lines.Add({order}, name + #field, type(params.field));
@@ -98,7 +101,7 @@ std::array<T, count> CopyArray(const void* values) {
 #define VPU_END() }
 #include "quiren/proprietary/vpu/Parameters.def"
 
-// Whole numbers are printed as unsigned ones.
+// Converts a field of CvParameters.def to what is printed: integers become unsigned.
 template <typename T>
 auto ToPrinted(T value) {
   if constexpr (std::integral<T>) {
@@ -108,8 +111,9 @@ auto ToPrinted(T value) {
   }
 }
 
-#define VPU_RECORD(Type, label, size)               \
-  void Describe(const Type& params, Lines& lines) { \
+// Defines Describe() for each record of CvParameters.def.
+#define VPU_RECORD(Type, label, size)                        \
+  void Describe(const Type& params, ParameterLines& lines) { \
     const std::string name = #label "->";
 #define VPU_FIELD(order, type, field) \
   if (order != 0) lines.Add({order}, name + #field, ToPrinted(type(params.field)));
@@ -119,8 +123,9 @@ auto ToPrinted(T value) {
 #define VPU_END() }
 #include "quiren/proprietary/vpu/CvParameters.def"
 
-void Describe(const NoParams&, Lines&) {}
+void Describe(const NoParams&, ParameterLines&) {}
 
+// Prints the buffer number of each slot in use, and then a list of the slots that aren't.
 void PrintIndices(std::ostream& os, const char* label, const uint16_t (&indices)[kSlots],
                   const char* unsetLabel) {
   std::string unset;
@@ -135,26 +140,27 @@ void PrintIndices(std::ostream& os, const char* label, const uint16_t (&indices)
 }
 
 void PrintName(std::ostream& os, uint32_t type) {
-  constexpr const char* kInternalNames[] = {"GET_ALGO_INFO", "LOCAL_MEM_INFO", "XTENSA_ANN_VERSION",
-                                            "GET_DETAILED_OP_INFO"};
-  constexpr auto kInternal = static_cast<uint32_t>(OpType::GET_ALGO_INFO);
+  constexpr const char* kQueryNames[] = {"GET_ALGO_INFO", "LOCAL_MEM_INFO", "XTENSA_ANN_VERSION",
+                                         "GET_DETAILED_OP_INFO"};
+  constexpr auto kFirstQuery = static_cast<uint32_t>(OpType::GET_ALGO_INFO);
   if (type == static_cast<uint32_t>(OpType::BUILTIN_CV_OP)) {
     os << "Builtin CV OP:\n";
   } else if (type == static_cast<uint32_t>(OpType::CUSTOM_OP)) {
     os << "OP Name: Custom OP\n";
-  } else if (type < kInternal) {
+  } else if (type < kFirstQuery) {
     const bool isKnown = type < kOperationCount;
     os << "OP Name: " << (isKnown ? kOperationNames[type] : std::to_string(type)) << "\n";
   } else {
-    const bool isKnown = type - kInternal < std::size(kInternalNames);
-    os << "Internal OP Name: "
-       << (isKnown ? kInternalNames[type - kInternal] : std::to_string(type)) << "\n";
+    const bool isKnown = type - kFirstQuery < std::size(kQueryNames);
+    os << "Internal OP Name: " << (isKnown ? kQueryNames[type - kFirstQuery] : std::to_string(type))
+       << "\n";
   }
 }
 
 void PrintCustomOperation(std::ostream& os, const CommandRecord& record) {
   os << "Hash to device = " << static_cast<int32_t>(record.Get<CustomOperation>().hash)
      << "\nRaw dump:\n";
+  // 16 bytes a line, in groups of two.
   for (uint32_t i = 0; i < kParameterBytes; ++i) {
     os << fmt::format("{:02x}{}", record.params[i], i % 16 == 15 ? "\n" : i % 2 ? " " : "");
   }
@@ -165,11 +171,12 @@ void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
                     uint32_t{operation.bankSizes[0]}, uint32_t{operation.bankSizes[1]});
   const auto print = [&]<typename Params>(Params params) {
     std::memcpy(&params, operation.params, sizeof params);
-    Lines lines;
+    ParameterLines lines;
     Describe(params, lines);
     lines.Print(os);
     return !std::is_same_v<Params, NoParams>;
   };
+
   const auto type = static_cast<CvOpType>(uint32_t{operation.type});
   bool isKnown = false;
   switch (type) {
@@ -179,6 +186,7 @@ void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
     break;
 #include "quiren/proprietary/vpu/CvOperations.def"
   }
+
   if (type == CvOpType::qcv_CellBasedSum) {
     LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtrat");
   } else if (!isKnown) {
@@ -189,7 +197,9 @@ void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
 
 void PrintParameters(std::ostream& os, const CommandRecord& record) {
   const auto type = static_cast<uint32_t>(record.opType);
-  Lines lines;
+  ParameterLines lines;
+
+  // Commands that aren't printed field by field.
   switch (record.opType) {
     case OpType::ARGMINMAX:
     case OpType::RESZNEAR:
@@ -209,13 +219,14 @@ void PrintParameters(std::ostream& os, const CommandRecord& record) {
     default:
       break;
   }
+
   switch (type) {
 #define VPU_OPERATION(number, name, Params) \
   case number:                              \
     Describe(record.Get<Params>(), lines);  \
     return lines.Print(os);
 #include "quiren/proprietary/vpu/Operations.def"
-    case 10000:
+    case 10000:  // 10000 and 10005 stand for nothing, but print no error either
     case 10005:
       return;
     default:
@@ -226,7 +237,8 @@ void PrintParameters(std::ostream& os, const CommandRecord& record) {
 }  // namespace
 
 void DumpVpuCommand(std::ostream& os, const CommandRecord& record) {
-  const std::string line = std::string(54, '-') + "\n";
+  constexpr size_t kLineLength = 54;
+  const std::string line = std::string(kLineLength, '-') + "\n";
   os << "\n" << line;
   PrintName(os, static_cast<uint32_t>(record.opType));
   os << "opType: " << static_cast<uint32_t>(record.opType) << "\n";

@@ -6,7 +6,8 @@
 
 namespace quiren::vpu {
 
-// The record as text, field by field. It may come out of a file and hold anything.
+// Prints a command, field by field. The record may have any contents, since it can come from a
+// file.
 void DumpVpuCommand(std::ostream& os, const CommandRecord& record);
 
 }  // namespace quiren::vpu

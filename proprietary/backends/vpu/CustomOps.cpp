@@ -22,10 +22,12 @@ namespace {
 
 constexpr size_t kMaxPlugins = 256;
 
-// Plug-ins are older or newer than this library.
+// These layouts mustn't change, because plug-ins can be built with an older or newer version of
+// their header.
 static_assert(sizeof(CustomOpTensorDesc) == (sizeof(void*) == 8 ? 64 : 56));
 static_assert(sizeof(CustomOpInfo) == (sizeof(void*) == 8 ? 40 : 20));
 
+// Returns the paths of the plug-ins in a folder. Logs an error if there are none, or too many.
 std::vector<std::string> FindPlugins(const std::string& folder) {
   const std::string pattern = folder + "/libtarnivelle_axu_custom_op_*.so";
   glob_t found = {};
@@ -45,7 +47,8 @@ std::vector<std::string> FindPlugins(const std::string& folder) {
   return paths;
 }
 
-// The folder's name comes out of the environment: code that others can change isn't run.
+// Tells whether only root or this user can have written the file. An environment variable can name
+// any folder, and another user's code mustn't run in this process.
 bool IsTrusted(const std::string& path) {
   struct stat status;
   return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
@@ -53,7 +56,8 @@ bool IsTrusted(const std::string& path) {
          (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
 }
 
-bool IsSound(const CustomOpInfo& info) {
+// Returns false, and logs an error, if a plug-in gave no name or function, or too large a size.
+bool IsValid(const CustomOpInfo& info) {
   const char* fault = !info.opName                                        ? "opName is NULL"
                       : !info.vendorName                                  ? "vendorName is NULL"
                       : info.paramsSize > sizeof(CustomOperation::params) ? "paramsSize too big"
@@ -64,6 +68,7 @@ bool IsSound(const CustomOpInfo& info) {
   return !fault;
 }
 
+// Adds the operation of a plug-in to the registry, or logs why it can't be used.
 void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
   const auto skip = [&](const char* problem) {
     const char* error = dlerror();
@@ -79,13 +84,16 @@ void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
       reinterpret_cast<decltype(&getCustomOPInfo)>(dlsym(library.get(), "getCustomOPInfo"));
   if (!getInfo) return skip("Cannot find getCustomOPInfo in");
 
+  // The functions that `info` points to stay callable without `library`: see DynamicLibrary.
   CustomOpInfo info = {};
   getInfo(&info);
-  if (!IsSound(info)) return;
+  if (!IsValid(info)) return;
   registry[std::string(info.opName) + info.vendorName] = info;
   LogInfo("Found {} by {} in {}.", info.opName, info.vendorName, path);
 }
 
+// Returns the CustomOpDataType for the elements of a tensor, or for a scalar if the shape has no
+// dimensions. Logs an error if there is no such code.
 uint32_t GetTypeCode(const Shape& shape) {
   constexpr struct {
     DataType type;
@@ -96,6 +104,7 @@ uint32_t GetTypeCode(const Shape& shape) {
       {DataType::UInt32, CUSTOM_OP_TENSOR_UINT32, CUSTOM_OP_UINT32},
       {DataType::Float16, CUSTOM_OP_TENSOR_FLOAT16, CUSTOM_OP_FLOAT16},
       {DataType::Boolean, CUSTOM_OP_TENSOR_BOOL, CUSTOM_OP_BOOL},
+      // Scalars of these types have no code of their own.
       {DataType::UInt8, CUSTOM_OP_TENSOR_UINT8, CUSTOM_OP_TENSOR_UINT8},
       {DataType::Int8, CUSTOM_OP_TENSOR_INT8, CUSTOM_OP_TENSOR_INT8},
       {DataType::UInt16, CUSTOM_OP_TENSOR_UINT16, CUSTOM_OP_TENSOR_UINT16},
@@ -113,16 +122,20 @@ uint32_t GetTypeCode(const Shape& shape) {
   return 0;
 }
 
+// Describes a tensor to a plug-in. `location` is that of a tensor that isn't constant.
 CustomOpTensorDesc MakeCustomOpTensorDesc(const Tensor& tensor, CustomOpLocation location) {
   const Shape& shape = tensor.shape;
   CustomOpTensorDesc desc = {};
   desc.dataType = GetTypeCode(shape);
   desc.rank = shape.GetRank();
   std::copy_n(shape.begin(), std::min<size_t>(desc.rank, std::size(desc.dims)), desc.dims);
+
+  // dims[0], dims[0] * dims[1] and so on, without the last dimension, unless it is the only one.
   uint32_t product = 1;
   for (uint32_t i = 0; i < std::size(desc.dimProducts) && (i == 0 || i + 1 < desc.rank); ++i) {
     desc.dimProducts[i] = product *= desc.dims[i];
   }
+
   desc.location = location;
   if (desc.dataType == CUSTOM_OP_TENSOR_UINT8) {
     desc.scale = shape.GetScale();

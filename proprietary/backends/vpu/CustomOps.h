@@ -7,21 +7,22 @@
 #include "qir/Layers.h"
 #include "quiren/vpu_plugin.h"
 
-// Operations that plug-ins add to the DSP.
+// Operations that plug-ins add to the DSP. quiren/vpu_plugin.h explains plug-ins.
 
 namespace quiren::vpu {
 
-// By the operation's name with the vendor's behind it: the DSP tells them apart by no more.
+// The operations of all plug-ins. The key is the operation's name followed by the vendor's, because
+// the DSP tells operations apart by a hash of this text.
 using CustomOpRegistry = std::map<std::string, CustomOpInfo>;
 
-// What the plug-ins in a folder offer. They stay loaded. One that can't be used leaves a line in
-// the log.
+// Loads the plug-ins in a folder for the rest of the process, and returns their operations. Logs an
+// error for each plug-in that it can't use.
 CustomOpRegistry LoadCustomOps(const std::string& folder);
 
-// Null when no plug-in has the operation. The first call loads them.
+// Returns nullptr if no plug-in has the operation. The first call loads the plug-ins.
 const CustomOpInfo* FindCustomOp(const std::string& opName, const std::string& vendorName);
 
-// As plug-ins see the operands and the first result of a layer.
+// Describe the operands and the first result of a layer to a plug-in.
 std::vector<CustomOpTensorDesc> MakeCustomOpInputDescs(const qir::Layer& layer);
 std::vector<CustomOpTensorDesc> MakeCustomOpOutputDescs(const qir::Layer& layer);
 

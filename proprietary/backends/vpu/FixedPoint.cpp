@@ -13,10 +13,12 @@ std::optional<FixedPoint> QuantizeMultiplier(double factor) {
     return std::nullopt;
   }
   if (factor == 0) return FixedPoint();
+
+  // factor = fraction * 2^exponent, and fraction is at least 0.5 and less than 1.
   int exponent;
   const double fraction = std::frexp(factor, &exponent);
   const int64_t multiplier = std::llround(std::ldexp(fraction, 31));
-  // Rounded up to the next power of two.
+  // Rounding can make 2^31 of it, which doesn't fit an int32_t: halve it.
   if (multiplier == int64_t{1} << 31) return FixedPoint{1 << 30, exponent + 1};
   return FixedPoint{static_cast<int32_t>(multiplier), exponent};
 }
@@ -27,7 +29,7 @@ std::optional<FixedPoint> QuantizeMultiplierSmallerThanOne(double factor) {
     return std::nullopt;
   }
   auto result = QuantizeMultiplier(factor);
-  result->shift = -result->shift;
+  result->shift = -result->shift;  // now to the right
   if (result->shift >= 0) return result;
   LogInfo("rightShift should be larger or equal to 0, value = {}", result->shift);
   return std::nullopt;
@@ -47,7 +49,7 @@ std::optional<FixedPoint> QuantizeConvolutionMultiplier(float filterScale, float
                                                         float outputScale) {
   const float product = filterScale * inputScale;
   auto result = QuantizeMultiplier(static_cast<double>(product) / outputScale);
-  if (result) result->shift = -result->shift;
+  if (result) result->shift = -result->shift;  // now to the right
   return result;
 }
 

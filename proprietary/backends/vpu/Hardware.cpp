@@ -7,6 +7,7 @@
 namespace quiren::vpu {
 namespace {
 
+// The sizes of the DSP's memory banks on a chip, in bytes.
 struct PlatformMemory {
   std::string_view platform;
   uint32_t bank0, bank1;
@@ -19,6 +20,7 @@ constexpr PlatformMemory kPlatforms[] = {
     {"vyk9", 119920, 118784},
 };
 
+// Returns the sizes for an unknown platform, too: those of "default".
 const PlatformMemory& FindPlatform(std::string_view name) {
   for (const PlatformMemory& memory : kPlatforms) {
     if (memory.platform == name) return memory;
@@ -38,6 +40,7 @@ VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetI
   hardware.recordLimits[VPUCompiledOptions::kInputCount] = kSlots;
   hardware.recordLimits[VPUCompiledOptions::kOutputCount] = kSlots;
 
+  // The device configuration takes precedence over the table.
   const PlatformMemory& platform = FindPlatform(options.platform);
   const int32_t bank0 = HwConfig::GetInt({"devices", "VPU", "attributes", "memory", "bank0"});
   const int32_t bank1 = HwConfig::GetInt({"devices", "VPU", "attributes", "memory", "bank1"});
@@ -46,6 +49,7 @@ VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetI
   } else {
     hardware.bankFreeSpace = {platform.bank0, platform.bank1};
   }
+
   if (HwConfig::GetInt({"devices", "VPU", "amount"}) > 1 &&
       HwConfig::GetBool({"devices", "VPU", "attributes", "dual-core"})) {
     hardware.flags |= VPUCompiledOptions::kDualCore;

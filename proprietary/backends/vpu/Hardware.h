@@ -10,11 +10,12 @@ struct CompilerOptions;
 
 namespace quiren::vpu {
 
-// What is known of the DSP that commands are made for, from the device configuration or else from
-// the platform's name among the options. Flags that depend on the graph are up to the caller.
+// Returns the features and memory sizes of the DSP to compile for. They come from the device
+// configuration; if that lacks the memory sizes, these depend on `options.platform`. The caller
+// adds the flags that depend on the graph: kCvOnly and kHasCustomLayer.
 VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetId::Kind target);
 
-// Both banks must be among the options.
+// `hardware.bankFreeSpace` must have two entries.
 LocalMemory GetLocalMemory(const VPUCompiledOptions& hardware);
 
 }  // namespace quiren::vpu

@@ -8,6 +8,7 @@
 namespace quiren::vpu {
 namespace {
 
+// Places the buffers one behind the other, across both banks.
 std::optional<BanksInfo> AssignContiguously(llvm::ArrayRef<uint64_t> sizes,
                                             const BanksInfo& capacity) {
   const uint64_t end = uint64_t{capacity.bank0total} + capacity.bank1total;
@@ -15,7 +16,7 @@ std::optional<BanksInfo> AssignContiguously(llvm::ArrayRef<uint64_t> sizes,
   uint64_t offset = 0;
   for (size_t i = 0; i < sizes.size(); ++i) {
     if (sizes[i] == 0) continue;
-    // Neither may the last buffer touch the end.
+    // The last buffer has to leave some memory free behind it.
     if (sizes[i] >= end - offset) return std::nullopt;
     if (offset >= capacity.bank0total) result.bankAssignments |= 1u << i;
     offset += sizes[i];
@@ -24,13 +25,15 @@ std::optional<BanksInfo> AssignContiguously(llvm::ArrayRef<uint64_t> sizes,
   return result;
 }
 
+// Places each buffer in one bank, the largest buffer first.
 std::optional<BanksInfo> AssignSeparately(llvm::ArrayRef<uint64_t> sizes,
                                           const BanksInfo& capacity) {
   const auto indices = llvm::seq<uint32_t>(0, sizes.size());
-  llvm::SmallVector<uint32_t, 12> order(indices.begin(), indices.end());
-  llvm::stable_sort(order, [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
+  llvm::SmallVector<uint32_t, 12> largestFirst(indices.begin(), indices.end());
+  llvm::stable_sort(largestFirst, [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
+
   BanksInfo result{.banksMode = kSplitBanks};
-  for (const uint32_t i : order) {
+  for (const uint32_t i : largestFirst) {
     if (sizes[i] <= capacity.bank0total - result.bank0total) {
       result.bank0total += sizes[i];
     } else if (sizes[i] <= capacity.bank1total - result.bank1total) {
@@ -47,7 +50,7 @@ std::optional<BanksInfo> AssignSeparately(llvm::ArrayRef<uint64_t> sizes,
 
 BanksInfo LocalMemory::GetCapacity() const {
   return {.banksMode = isContiguous_ ? kContiguousBanks : kSplitBanks,
-          .bankAssignments = 2,
+          .bankAssignments = 2,  // the number of banks
           .bank0total = banks_[0].size,
           .bank1total = banks_[1].size};
 }

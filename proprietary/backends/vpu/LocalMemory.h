@@ -9,12 +9,13 @@
 
 namespace quiren::vpu {
 
-// What a buffer of this size takes of the DSP's local memory.
+// Rounds the size of a buffer up to a multiple of 64 bytes, which it takes of the DSP's local
+// memory.
 constexpr uint64_t AlignBuffer(uint64_t size) { return (size + 63) / 64 * 64; }
 
-// The two banks of memory in the DSP, through which data passes tile by tile. Some operations keep
-// a tile in the smaller bank or spread it over "smaller" and "larger", others count the banks by
-// their index: which of the two is the smaller one depends on the chip.
+// The two banks of memory inside the DSP. A command copies a tile of its operands there, computes,
+// and copies the result back. Some operations use the banks by size (GetSmaller, GetLarger), others
+// by index (GetBank). Which index the smaller bank has depends on the chip.
 class LocalMemory {
  public:
   struct Bank {
@@ -22,16 +23,17 @@ class LocalMemory {
     uint32_t size = 0;
   };
 
-  // `isContiguous`: a buffer may begin in one bank and end in the other.
+  // The banks' sizes are in bytes. `isContiguous` means that bank 1 begins where bank 0 ends, so
+  // that a buffer may lie in both.
   LocalMemory(uint32_t bank0, uint32_t bank1, bool isContiguous)
       : banks_{{0, bank0}, {1, bank1}}, isContiguous_(isContiguous) {}
 
-  // Bank 0, when they are equal.
+  // Banks of the same size count as a smaller bank 0 and a larger bank 1.
   const Bank& GetSmaller() const { return banks_[banks_[1].size < banks_[0].size]; }
   const Bank& GetLarger() const { return banks_[banks_[1].size >= banks_[0].size]; }
   const Bank& GetBank(uint32_t index) const { return banks_[index]; }
 
-  // What AssignBanks may use.
+  // Returns the sizes of the banks in the form that AssignBanks() takes.
   BanksInfo GetCapacity() const;
 
  private:
@@ -39,15 +41,20 @@ class LocalMemory {
   bool isContiguous_;
 };
 
-enum BanksMode : uint32_t { kContiguousBanks = 1, kSplitBanks = 2 };
+// The values of BanksInfo::banksMode.
+enum BanksMode : uint32_t {
+  kContiguousBanks = 1,  // the buffers lie one behind the other, across both banks
+  kSplitBanks = 2,       // each buffer lies in one bank
+};
 
-// Finds a place for every buffer of a tile: one behind the other where the capacity's mode is
-// kContiguousBanks, else the largest first, each in bank 0 if it has room. Sizes are aligned, and 0
-// for a buffer that isn't needed; bit i of the result's `bankAssignments` belongs to the i-th.
-// Nothing when they don't fit.
+// Finds a place for every buffer of a tile, in the way that `capacity.banksMode` names. With
+// kSplitBanks, the largest buffer comes first, and each goes to bank 0 if it has room there.
+//
+// `sizes` has the aligned size of each buffer, or 0 for a buffer that the command doesn't need. Bit
+// i of the result's `bankAssignments` belongs to sizes[i]. Returns std::nullopt if they don't fit.
 std::optional<BanksInfo> AssignBanks(llvm::ArrayRef<uint64_t> sizes, const BanksInfo& capacity);
 
-// Prefers separate banks, whatever the mode says.
+// Like AssignBanks, but always tries kSplitBanks first.
 std::optional<BanksInfo> AssignBanksSplitFirst(llvm::ArrayRef<uint64_t> sizes,
                                                const BanksInfo& capacity);
 

@@ -6,12 +6,15 @@
 
 namespace quiren::vpu {
 
-// The DSP has one stride for both axes. It isn't used along an axis where only one window lies.
+// Returns the stride for the command of a pool. The DSP has only one stride for both axes, but
+// doesn't need any along an axis on which only one window lies. So this is the stride of an axis
+// with several windows.
 inline uint32_t GetPoolStride(const qir::Pool2DBase& layer) {
   const qir::Dimensions output = qir::NormalizeTo4D(layer.GetOutput()->shape);
   const auto [width, height] = layer.stride;
   if (output[2] > 1) return width;
-  // With a stride of 1, the DSP doesn't pad a window that has the picture's size.
+  // If there is only one window, the larger stride is the safer one: with a stride of 1, the DSP
+  // ignores the padding of a window that is as large as the image.
   return output[1] > 1 ? height : std::max(width, height);
 }
 

@@ -7,8 +7,9 @@
 
 namespace quiren::vpu {
 
-// The axes that operand 1 names, as bits: 0 is channels, 3 pictures. Nothing when it names none, or
-// one that isn't there.
+// Returns the axes that operand 1 of a reduction names, as bits that count from the last axis: in a
+// tensor with four axes, bit 0 stands for the channels and bit 3 for the batch. Returns
+// std::nullopt if the operand names no axis, or one that the input doesn't have.
 inline std::optional<uint32_t> GetReducedAxes(const qir::ReduceBase& layer) {
   const int64_t rank = layer.GetInput(0)->shape.GetRank();
   uint32_t axes = 0;

@@ -3,6 +3,12 @@
 #include <utility>
 
 namespace quiren::vpu {
+namespace {
+
+// AlignBuffer() makes each of two buffers up to 63 bytes larger.
+constexpr uint32_t kAlignmentReserve = 2 * 64;
+
+}  // namespace
 
 Dims3 FindTile(const Dims3& whole, uint64_t available, uint64_t row, uint64_t column,
                uint64_t element) {
@@ -19,16 +25,20 @@ Dims3 FindTile(const Dims3& whole, uint64_t rows, uint64_t columns, uint64_t ele
 
 Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_t resultSize) {
   uint32_t tile[] = {whole.d, whole.w, whole.h, whole.n};
+  const auto isKept = [keptAxes](int axis) { return keptAxes >> axis & 1; };
   for (int axis = 3; axis >= 0; --axis) {
-    if (keptAxes >> axis & 1) continue;
+    if (isKept(axis)) continue;
     const uint32_t extent = std::exchange(tile[axis], 1);
-    uint64_t step = 1, results = resultSize;
+
+    // The memory that the tile takes for each element of this axis.
+    uint64_t elements = 1, results = resultSize;
     for (int i = 0; i < 4; ++i) {
-      step *= tile[i];
-      if (!(keptAxes >> i & 1)) results *= tile[i];
+      elements *= tile[i];
+      if (!isKept(i)) results *= tile[i];
     }
-    const uint64_t fitting = std::min<uint64_t>(extent, available / (step + results));
-    if (fitting < 2) continue;
+
+    const uint64_t fitting = std::min<uint64_t>(extent, available / (elements + results));
+    if (fitting < 2) continue;  // keep one, and cut the next axis
     tile[axis] = static_cast<uint32_t>(fitting);
     break;
   }
@@ -37,14 +47,16 @@ Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_
 
 std::optional<TilePlan> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bank,
                                          uint32_t tables, bool triesWhole) {
-  const uint64_t size = AlignBuffer(CountElements(whole)) * (batch > 1 ? 2 : 1) + tables;
-  if (triesWhole && size <= bank) return TilePlan{whole, static_cast<uint32_t>(size)};
-  const uint64_t available = SubtractReserve(bank, 128 + tables);
-  const uint64_t column = 2 * uint64_t{whole.d};
-  const Dims3 tile = FindTile(whole, available, column * whole.w, column, 2);
-  const uint64_t tiled = 2 * AlignBuffer(CountElements(tile)) + tables;
-  if (tiled > bank) return std::nullopt;
-  return TilePlan{tile, static_cast<uint32_t>(tiled)};
+  const uint64_t wholeSize = AlignBuffer(CountElements(whole)) * (batch > 1 ? 2 : 1) + tables;
+  if (triesWhole && wholeSize <= bank) return TilePlan{whole, static_cast<uint32_t>(wholeSize)};
+
+  // Each element takes a byte in both buffers.
+  const uint64_t available = SubtractReserve(bank, kAlignmentReserve + tables);
+  const uint64_t element = 2, column = element * whole.d;
+  const Dims3 tile = FindTile(whole, available, column * whole.w, column, element);
+  const uint64_t tiledSize = 2 * AlignBuffer(CountElements(tile)) + tables;
+  if (tiledSize > bank) return std::nullopt;
+  return TilePlan{tile, static_cast<uint32_t>(tiledSize)};
 }
 
 std::optional<TilePlan> PlanPairedTiles(const Dims3& whole, uint32_t batch, uint32_t elementSize,
@@ -56,8 +68,11 @@ std::optional<TilePlan> PlanPairedTiles(const Dims3& whole, uint32_t batch, uint
   if (batch == 1 && getSize(whole) <= bank) {
     return TilePlan{whole, static_cast<uint32_t>(getSize(whole))};
   }
+
+  // The bank holds the operand's tile and that of the result.
   const uint64_t element = 2 * elementSize, column = element * whole.d;
-  const Dims3 tile = FindTile(whole, SubtractReserve(bank, 128), column * whole.w, column, element);
+  const uint64_t available = SubtractReserve(bank, kAlignmentReserve);
+  const Dims3 tile = FindTile(whole, available, column * whole.w, column, element);
   if (2 * getSize(tile) > bank) return std::nullopt;
   return TilePlan{tile, static_cast<uint32_t>(2 * getSize(tile))};
 }

@@ -3,19 +3,27 @@
 #include <array>
 #include <cstdint>
 
-// The weights of the bilateral filter, in whole numbers.
+// The bilateral filter replaces each pixel by a weighted mean of the pixels in a window around it.
+// The weight of a pixel is a product: one factor falls with the difference to the pixel in the
+// middle (the range table), the other with the distance from it (the space table). The DSP reads
+// both factors from tables of integers.
 
 namespace quiren::vpu {
 
-// The root of the smallest float. Sigmas have to be above it, so that there is a square to divide
-// by; for others all weights are 0, after a line in the log.
+// The square root of the smallest normal float. Sigmas must be larger, because the formulas divide
+// by their squares. For a smaller sigma, the functions log an error and return a table of zeros.
 inline constexpr float kSmallestSigma = 0x1p-63f;
 
-// By the difference of two pixels. For bytes, at every fourth; else the first entry says how
-// differences lead to the others, in 65536ths.
+// Returns the factors by the difference between two pixels.
+//
+// For an `elementSize` of 1, entry i belongs to a difference of 4 * i, and 1024 stands for 1.
+//
+// For an `elementSize` of 2, entry 0 is a scale in units of 1/65536. The DSP multiplies a
+// difference by it to get the index of the factor, and 32768 stands for 1.
 std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma);
 
-// By the place in the window, row by row. Together they are 65535. The diameter is 5 or 9.
+// Returns the factors by the place in the window, row by row. Their sum is about 65535. `diameter`
+// is the width and height of the window, 5 or 9.
 std::array<uint16_t, 81> MakeSpaceTable(int32_t diameter, float sigma);
 
 }  // namespace quiren::vpu

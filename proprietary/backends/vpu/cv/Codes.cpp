@@ -18,6 +18,7 @@ int32_t ConvertCvDepth(int64_t depth) {
 }
 
 int32_t ConvertKernelSize(int64_t width, int64_t height) {
+  // Sizes of 3, 5 and 7 become 0, 1 and 2.
   const bool isKnown = width == 3 || width == 5 || width == 7;
   if (isKnown && width == height) return (width - 3) / 2;
   LogError("Unknown kernel size {}x{}", width, height);
@@ -25,7 +26,7 @@ int32_t ConvertKernelSize(int64_t width, int64_t height) {
 }
 
 int32_t ConvertBorderType(int64_t border, float value) {
-  if (border == kConstantBorder) return value != 0;
+  if (border == kConstantBorder) return value != 0;  // the DSP has a number of its own for zeros
   if (border == kReplicated) return 2;
   if (border == kReflected) return 3;
   LogError("Unknown opencv border type {}", border);
@@ -33,7 +34,7 @@ int32_t ConvertBorderType(int64_t border, float value) {
 }
 
 int32_t ConvertInterpolation(int64_t mode) {
-  if (mode >= 0 && mode <= 2) return mode;
+  if (mode >= kNearest && mode <= kCubic) return mode;  // the DSP has the same numbers
   LogError("Unknown interpolation mode {}", mode);
   return -1;
 }
@@ -46,20 +47,22 @@ int32_t ConvertConnectivity(int64_t connectivity) {
 }
 
 int32_t ConvertThresholdType(int64_t type) {
-  if (type == 3) return 2;
+  constexpr int64_t kToZero = 3;  // what isn't above the threshold becomes 0
+  if (type == kToZero) return 2;
   LogError("Unknown thresholdType {}", type);
   return -1;
 }
 
 int32_t GetCvTypeChannels(int64_t type) {
+  // depth + 8 * (channels - 1), for up to four channels. There is no depth 7.
   if (type >= 0 && type < 32 && type % 8 != 7) return type / 8 + 1;
   LogError("Unknown opencv data type {}", type);
   return -1;
 }
 
 int32_t ConvertCvtColorMode(int64_t mode) {
-  if (mode >= 0 && mode < 10) return 1 - mode % 2;
-  if (mode == 10 || mode == 11) return 255;
+  if (mode >= 0 && mode < 10) return 1 - mode % 2;  // modes come in pairs, one for each standard
+  if (mode == 10 || mode == 11) return 255;         // images with four channels have only one
   LogError("Unknown cvtColor spec, qcv_cvtColor_Mode: {}", mode);
   return -1;
 }

@@ -4,27 +4,40 @@
 
 #include "qir/DataType.h"
 
-// Callers number depths, borders and the like in one way, the DSP in another. What the DSP doesn't
-// know is logged and becomes -1.
+// Callers give depths, border types and the like as numbers, and the DSP has other numbers for the
+// same things. Each function Convert...() takes the caller's number and returns that of the DSP. If
+// the DSP has none for it, the function logs an error and returns -1.
 
 namespace quiren::vpu {
 
+// A "depth" is the type of a pixel's channels.
 enum CvDepth : int32_t { kU8 = 0, kS8 = 1, kU16 = 2, kS16 = 3, kS32 = 4 };
-enum CvBorder : int32_t { kConstantBorder = 0, kReplicated = 1, kReflected = 4 };
 
-// Invalid for one that isn't listed above.
+// What a filter reads beyond the edges of an image.
+enum CvBorder : int32_t {
+  kConstantBorder = 0,  // one value
+  kReplicated = 1,      // the pixel at the edge
+  kReflected = 4,       // the image, mirrored at the pixel at the edge
+};
+
+enum CvInterpolation : int32_t { kNearest = 0, kLinear = 1, kCubic = 2 };
+
+// Returns DataType::Invalid for a number that isn't a CvDepth.
 qir::DataType GetCvDataType(int64_t depth);
 
 int32_t ConvertCvDepth(int64_t depth);
 int32_t ConvertKernelSize(int64_t width, int64_t height);
 inline int32_t ConvertKernelSize(int64_t size) { return ConvertKernelSize(size, size); }
+// `value` is that of a constant border.
 int32_t ConvertBorderType(int64_t border, float value = 0);
 int32_t ConvertInterpolation(int64_t mode);
 int32_t ConvertConnectivity(int64_t connectivity);
 int32_t ConvertThresholdType(int64_t type);
-// Of a type that is a depth and a number of channels.
-int32_t GetCvTypeChannels(int64_t type);
-// Which standard a conversion of colours follows.
+// Returns the standard that a colour conversion follows, by the parameter `cvtMode`.
 int32_t ConvertCvtColorMode(int64_t mode);
+
+// Returns the number of channels of a "type", which is an integer that stands for a CvDepth and a
+// number of channels. Logs an error and returns -1 if there is no such type.
+int32_t GetCvTypeChannels(int64_t type);
 
 }  // namespace quiren::vpu

@@ -5,13 +5,15 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
-// Between RGB and YUV, whose chroma has half the width and height: in two planes, or interleaved in
-// one.
+// Conversions between RGB and YUV 4:2:0. A YUV image consists of the luma Y and of the chroma U and
+// V, which have half its width and height. Planar images ("420p") have a tensor for each of U and
+// V. Semi-planar ones ("420sp") have one in which U and V take turns. CvEngine.h explains the
+// functions of an operation.
 
 namespace quiren::vpu {
 namespace {
 
-// The four operations differ in direction and in the form of the chroma.
+// The properties of the four operations, as their names tell them.
 struct Conversion {
   explicit Conversion(const CvLayer& layer)
       : name(layer.qirLayer.opName),
@@ -22,7 +24,8 @@ struct Conversion {
   bool toYuv, isPlanar;
 };
 
-// By `cvtMode`.
+// The conversions that the DSP can compute. The index is the parameter `cvtMode`, and `format` the
+// DSP's number of the conversion.
 constexpr struct {
   std::string_view operation;
   uint8_t rgbChannels, format;
@@ -38,9 +41,10 @@ bool HasMode(const Conversion& conversion, int64_t mode) {
          kModes[mode].operation == conversion.name;
 }
 
+// The shapes of all inputs or of all outputs. A missing tensor has nullptr.
 using Shapes = std::vector<const qir::Shape*>;
 
-// "Y: UInt8, UV: UInt8"
+// Returns, for example, "Y: UInt8, UV: UInt8".
 std::string ListTypes(const Shapes& shapes) {
   if (shapes.size() == 1) return std::string(GetTypeName(shapes[0]));
   const char* const names[] = {"Y", shapes.size() == 2 ? "UV" : "U", "V"};
@@ -63,17 +67,19 @@ void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   checks.Need(false, "I/O tensor dataType should correspond to depth: {}. ", checks["depth"]);
 }
 
-// A picture with room at the ends of its rows, and perhaps below them.
-void CheckInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t height) {
+// Checks an input of a semi-planar conversion. Its rows may be longer than the image, and there may
+// be more of them.
+void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t height) {
+  enum Axis { kHeight = 1, kWidth = 2, kChannels = 3 };
   const qir::Shape* shape = checks.layer.GetInput(i);
   if (!shape) return;
-  const bool isPicture = shape->GetRank() == 4;
-  const auto get = [&](uint32_t axis) -> int64_t { return isPicture ? shape->dims()[axis] : 0; };
-  checks.Need(get(3) == channels, "Channel of input[{}] should be {}. ", i, channels);
-  checks.Need(get(2) == checks["src_step"], "Width of input[{}] should be {}. ", i,
+  const bool isImage = shape->GetRank() == 4;
+  const auto get = [&](uint32_t axis) -> int64_t { return isImage ? shape->dims()[axis] : 0; };
+  checks.Need(get(kChannels) == channels, "Channel of input[{}] should be {}. ", i, channels);
+  checks.Need(get(kWidth) == checks["src_step"], "Width of input[{}] should be {}. ", i,
               checks["src_step"]);
-  checks.Need(height >= 0 && get(1) >= height, "Height of input[{}] should be at least {}. ", i,
-              height);
+  checks.Need(height >= 0 && get(kHeight) >= height, "Height of input[{}] should be at least {}. ",
+              i, height);
 }
 
 }  // namespace
@@ -85,6 +91,7 @@ void CheckCvtColorTensors(CvChecks& checks) {
   const uint32_t outputCount = conversion.toYuv ? planes : 1;
   checks.NeedInputs(inputCount);
   checks.NeedOutputs(outputCount, "output, but get numOutputs");
+
   Shapes inputs, outputs;
   for (uint32_t i = 0; i < inputCount; ++i) inputs.push_back(checks.layer.GetInput(i));
   for (uint32_t i = 0; i < outputCount; ++i) outputs.push_back(checks.layer.GetOutput(i));
@@ -93,6 +100,7 @@ void CheckCvtColorTensors(CvChecks& checks) {
   const int64_t height = checks["height"], width = checks["width"], channels = checks["rgbCn"];
   const int64_t step = checks["dst_step"];
   if (conversion.isPlanar) {
+    // `need` is NeedInputExtents or NeedOutputExtents.
     const auto needPlanes = [&](auto need) {
       (checks.*need)(0, {1, height, width, 1});
       (checks.*need)(1, {1, height / 2, width / 2, 1});
@@ -106,12 +114,12 @@ void CheckCvtColorTensors(CvChecks& checks) {
       checks.NeedOutputExtents(0, {1, height, width, channels});
     }
   } else if (conversion.toYuv) {
-    CheckInput(checks, 0, channels, height);
+    CheckSemiPlanarInput(checks, 0, channels, height);
     checks.NeedOutputExtents(0, {1, height, step, 1});
     checks.NeedOutputExtents(1, {1, height / 2, step, 1});
   } else {
-    CheckInput(checks, 0, 1, height);
-    CheckInput(checks, 1, 1, height / 2);
+    CheckSemiPlanarInput(checks, 0, 1, height);
+    CheckSemiPlanarInput(checks, 1, 1, height / 2);
     checks.NeedOutputExtents(0, {1, height, step, channels});
   }
 }
@@ -124,9 +132,10 @@ void CheckCvtColor(CvChecks& checks) {
         static_cast<uint32_t>(checks[step]) >= static_cast<uint32_t>(checks["width"]);
     checks.Need(isWide, "{}: {} should be greater than or equal to width: {}. ", step, checks[step],
                 checks["width"]);
-    // The tensors have no room behind their rows.
+    // The tensors of planar images have no gaps between their rows.
     if (isWide && conversion.isPlanar) checks.NeedEqual(step, "width");
   }
+
   const auto standard = static_cast<uint32_t>(ConvertCvtColorMode(mode));
   const bool isKnown = HasMode(conversion, mode);
   checks.Need(isKnown, "Unsupported cvtMode : {} of {} for spec : {}. ", mode, conversion.name,
@@ -138,6 +147,8 @@ void CheckCvtColor(CvChecks& checks) {
                 "Unsupported number of channels: {} for cvtMode: {}. ", channels, mode);
   }
   checks.NeedOneOf("depth", {kU8}, "Unsupported opencv depth: {}. ");
+
+  // The chroma has half the extents.
   for (const char* extent : {"width", "height"}) {
     checks.Need(checks[extent] % 2 == 0 && checks[extent] != 0,
                 "Unsupported {}: {}, must be an even value. ", extent, checks[extent]);
@@ -155,6 +166,7 @@ bool FillCvtColor(const CvLayer& layer, ColorConversionParams& params) {
     LogError("Unknown convert mode of {}, cvtMode: {}", conversion.name, mode);
     return false;
   }
+
   const auto yuvStep = static_cast<uint32_t>(layer[conversion.toYuv ? "dst_step" : "src_step"]);
   params.pitchUV = conversion.isPlanar ? yuvStep >> 1 : yuvStep;
   params.pitchY = yuvStep;

@@ -22,13 +22,16 @@ struct NamedTensor {
   const qir::Shape* shape;
 };
 
+// Requires that the parameter called `depth` has one of the values in `depths`, and that all
+// tensors have this type. Otherwise also logs their types.
 void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors, const char* depth,
-               CvChecks::Values depths, fmt::string_view sentence) {
+               CvChecks::Values depths, fmt::string_view message) {
   const int64_t value = checks[depth];
   const bool isKnown = Contains(depths, value);
   const auto isMissing = [](const NamedTensor& tensor) { return !tensor.shape; };
   const auto fits = [&](const NamedTensor& tensor) { return HasDepth(*tensor.shape, value); };
   if (llvm::any_of(tensors, isMissing) || (isKnown && llvm::all_of(tensors, fits))) return;
+
   for (const auto& [name, shape] : tensors) {
     LogError("{} tensor dataType: {}", name, GetTypeName(shape));
   }
@@ -36,7 +39,7 @@ void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors, con
     LogError("{}: {} is {}, expected {}", checks.layer.qirLayer.opName, depth, value,
              fmt::join(depths, " or "));
   }
-  checks.Need(false, sentence, value);
+  checks.Need(false, message, value);
 }
 
 }  // namespace
@@ -59,22 +62,22 @@ void CvChecks::NeedOutputExtents(uint32_t i, Extents extents) {
   NeedExtents(*this, layer.GetOutput(i), "output", i, extents);
 }
 
-void CvChecks::NeedSameExtents(Extents extents) {
+void CvChecks::NeedInputAndOutputExtents(Extents extents) {
   NeedInputExtents(0, extents);
   NeedOutputExtents(0, extents);
 }
 
-void CvChecks::NeedInputType(const char* depth, Values depths, fmt::string_view sentence) {
-  NeedTypes(*this, {{"Input", layer.GetInput(0)}}, depth, depths, sentence);
+void CvChecks::NeedInputType(const char* depth, Values depths, fmt::string_view message) {
+  NeedTypes(*this, {{"Input", layer.GetInput(0)}}, depth, depths, message);
 }
 
-void CvChecks::NeedOutputType(const char* depth, Values depths, fmt::string_view sentence) {
-  NeedTypes(*this, {{"Output", layer.GetOutput(0)}}, depth, depths, sentence);
+void CvChecks::NeedOutputType(const char* depth, Values depths, fmt::string_view message) {
+  NeedTypes(*this, {{"Output", layer.GetOutput(0)}}, depth, depths, message);
 }
 
-void CvChecks::NeedSameType(const char* depth, Values depths, fmt::string_view sentence) {
+void CvChecks::NeedInputAndOutputType(const char* depth, Values depths, fmt::string_view message) {
   NeedTypes(*this, {{"Input", layer.GetInput(0)}, {"Output", layer.GetOutput(0)}}, depth, depths,
-            sentence);
+            message);
 }
 
 int64_t CvChecks::GetTypeChannels() const {
@@ -86,8 +89,8 @@ int64_t CvChecks::GetTypeChannels() const {
   return channels;
 }
 
-bool CvChecks::NeedOneOf(const char* parameter, Values values, fmt::string_view sentence) {
-  return Need(Contains(values, layer[parameter]), sentence, layer[parameter]);
+bool CvChecks::NeedOneOf(const char* parameter, Values values, fmt::string_view message) {
+  return Need(Contains(values, layer[parameter]), message, layer[parameter]);
 }
 
 void CvChecks::NeedEqual(const char* parameter, const char* other, const char* words) {
@@ -102,12 +105,12 @@ void CvChecks::NeedEqual(const char* parameter, const char* formula, int64_t val
 
 void CvChecks::NeedOneChannel() { NeedOneOf("cn", {1}, "Unsupported number of channels: {}. "); }
 
-void CvChecks::NeedKernel(int64_t width, int64_t height, Values sizes) {
+void CvChecks::NeedKernelSize(int64_t width, int64_t height, Values sizes) {
   Need(width == height && Contains(sizes, width), "Unsupported kernel size: {}x{}. ", width,
        height);
 }
 
-void CvChecks::NeedBorder() {
+void CvChecks::NeedBorderType() {
   NeedOneOf("border_type", {kReplicated, kReflected}, "Unsupported opencv border type: {}. ");
 }
 

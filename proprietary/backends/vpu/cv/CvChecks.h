@@ -9,54 +9,70 @@
 
 namespace quiren::vpu {
 
-// Looks for what speaks against an operation on pictures, and collects a sentence for each finding.
-// Sentences differ from operation to operation: callers know them by heart, so that they are handed
-// over, with {} for values. Checks of a tensor that isn't there find nothing; its absence does.
+// Checks an operation on images. Each function Need...() checks one requirement. If it isn't met,
+// the function adds a message to `reasons`.
+//
+// Callers of the compiler may rely on the words of these messages, which differ from operation to
+// operation. So most functions take the message as an argument; {} in it stands for a value.
+//
+// If a tensor is missing, NeedInputs() or NeedOutputs() reports that. The other functions then
+// don't add messages about its type or extents.
 class CvChecks {
  public:
   explicit CvChecks(const CvLayer& cvLayer) : layer(cvLayer) {}
 
+  // Returns an integer parameter, as CvLayer does.
   int64_t operator[](const char* parameter) const { return layer[parameter]; }
 
+  // Adds the message if `holds` is false. Returns `holds`.
   template <typename... Args>
-  bool Need(bool holds, fmt::string_view sentence, const Args&... args) {
-    if (!holds) reasons += fmt::vformat(sentence, fmt::make_format_args(args...));
+  bool Need(bool holds, fmt::string_view message, const Args&... args) {
+    if (!holds) reasons += fmt::vformat(message, fmt::make_format_args(args...));
     return holds;
   }
 
-  // "Should have 2 inputs, but get numInputs: 3. "
+  // The message is, for example, "Should have 2 inputs, but get numInputs: 3. ". `words` stands in
+  // its middle.
   void NeedInputs(uint32_t count, const char* words = "inputs, but get numInputs");
   void NeedOutputs(uint32_t count, const char* words = "outputs, but get numOutputs");
-  // "Dimensions of input[1] should be <1 x 480 x 640 x 1>. "
+
+  // The message is, for example, "Dimensions of input[1] should be <1 x 480 x 640 x 1>. ".
   using Extents = std::initializer_list<int64_t>;
   void NeedInputExtents(uint32_t i, Extents extents);
   void NeedOutputExtents(uint32_t i, Extents extents);
-  // The first of each.
-  void NeedSameExtents(Extents extents);
+  // Checks the first input and the first output.
+  void NeedInputAndOutputExtents(Extents extents);
 
-  // The parameter is a depth among `depths`, and the first input, the first output or both have its
-  // type. The types are logged.
+  // Each of these functions requires that the parameter called `depth` has one of the values in
+  // `depths`, and that the first input, the first output, or both have this type. Otherwise they
+  // also log the types.
   using Values = std::initializer_list<int64_t>;
-  void NeedInputType(const char* depth, Values depths, fmt::string_view sentence);
-  void NeedOutputType(const char* depth, Values depths, fmt::string_view sentence);
-  void NeedSameType(const char* depth, Values depths, fmt::string_view sentence);
+  void NeedInputType(const char* depth, Values depths, fmt::string_view message);
+  void NeedOutputType(const char* depth, Values depths, fmt::string_view message);
+  void NeedInputAndOutputType(const char* depth, Values depths, fmt::string_view message);
 
-  // Those of src_type. No operation takes more than one, and the log says so.
+  // Returns the number of channels that the parameter src_type stands for. Logs an error if there
+  // are several, since no operation supports that.
   int64_t GetTypeChannels() const;
 
-  // The sentence gets the parameter's value.
-  bool NeedOneOf(const char* parameter, Values values, fmt::string_view sentence);
-  // "src_step: 641 should be equal to width: 640. "
+  // {} in the message stands for the parameter's value.
+  bool NeedOneOf(const char* parameter, Values values, fmt::string_view message);
+  // Requires that two parameters are equal. The message is, for example, "src_step: 641 should be
+  // equal to width: 640. ".
   void NeedEqual(const char* parameter, const char* other,
                  const char* words = "should be equal to");
+  // Requires that a parameter has the value of a formula, which the message quotes.
   void NeedEqual(const char* parameter, const char* formula, int64_t value,
                  const char* words = "should be equal to");
-  // What many operations need, in the same words.
+
+  // Requirements that many operations have in common.
   void NeedOneChannel();
-  void NeedKernel(int64_t width, int64_t height, Values sizes);
-  void NeedBorder();  // one that repeats or mirrors the picture
+  void NeedKernelSize(int64_t width, int64_t height, Values sizes);
+  void NeedBorderType();  // kReplicated or kReflected
   void NeedNoMargins();
-  // Optional ones, which the DSP doesn't have: "dx = 0 is not supported. "
+
+  // Requires that optional parameters have their default, because the DSP supports no other value.
+  // The message is, for example, "dx = 0 is not supported. ".
   template <typename T>
   void NeedDefaults(std::initializer_list<const char*> parameters, T value) {
     for (const char* name : parameters) {
@@ -74,13 +90,13 @@ class CvChecks {
   }
 
   const CvLayer& layer;
-  std::string reasons;
+  std::string reasons;  // all messages, one after the other
 };
 
-// Whether the tensor has the type of the depth, quantised or not.
+// Tells whether the tensor has the type of this CvDepth, quantised or not.
 bool HasDepth(const qir::Shape& shape, int64_t depth);
 
-// "Int16"; "none" for a tensor that isn't there.
+// Returns a name such as "Int16", or "none" if `shape` is nullptr.
 std::string_view GetTypeName(const qir::Shape* shape);
 
 }  // namespace quiren::vpu

@@ -3,7 +3,8 @@
 #include "proprietary/backends/vpu/cv/CvEngine.h"
 #include "proprietary/backends/vpu/engines/Operands.h"
 
-// The command around the record of an operation on pictures, and what lies in its slots.
+// The engine of operations on images: makes the command, with the parameter record that
+// CvEngine::fill writes, and binds the operands to its slots.
 
 namespace quiren::vpu {
 
@@ -16,16 +17,18 @@ Failure PlanCvOperation(const Job& job, CommandRecord& record) {
     LogError("CV OP: Unimplemented OP: {}", layer.opName);
     return failure;
   }
+
   CvOperation operation;
   operation.type = static_cast<uint32_t>(engine->type);
   for (uint32_t i = 0; i < 2; ++i) operation.bankSizes[i] = job.memory.GetBank(i).size;
-  operation.version = 0x100;
+  operation.version = 0x100;  // 1.0
   if (!HasMandatoryParams(*engine, *cvLayer) || !engine->fill(*cvLayer, operation)) return failure;
-  SetOperation(record, OpType::BUILTIN_CV_OP, operation, 0x200);
+  SetOperation(record, OpType::BUILTIN_CV_OP, operation, /*version=*/0x200);
   return {};
 }
 
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands) {
+  // Each input takes the next slot, unless it is a scalar.
   uint32_t slot = 0;
   for (const qir::InputLink& input : job.layer.GetInputs()) {
     const qir::Constant* constant = AsConstant(input.Get());
@@ -33,6 +36,7 @@ void BindCvOperation(const Job& job, const CommandRecord& record, Operands& oper
     operands.BindInput(slot++, input.Get());
   }
 
+  // Two operations need more than the operands of the layer.
   const auto operation = record.Get<CvOperation>();
   if (operation.type == static_cast<uint32_t>(CvOpType::qcv_BilateralFilter)) {
     BilateralParams params;
@@ -42,10 +46,10 @@ void BindCvOperation(const Job& job, const CommandRecord& record, Operands& oper
         std::memcpy(memory, table.data(), std::min<uint64_t>(size, sizeof table));
       });
     };
-    bindTable(1, MakeRangeTable(params.elemSize, params.sigmaRange));
-    bindTable(2, MakeSpaceTable(params.kernelSize, params.sigmaSpace));
+    bindTable(/*tableSlot=*/1, MakeRangeTable(params.elemSize, params.sigmaRange));
+    bindTable(/*tableSlot=*/2, MakeSpaceTable(params.kernelSize, params.sigmaSpace));
   } else if (operation.type == static_cast<uint32_t>(CvOpType::qcv_Canny)) {
-    operands.BindScratch(1, job.layer.GetInput(0)->shape.GetByteSize());
+    operands.BindScratch(/*slot=*/1, job.layer.GetInput(0)->shape.GetByteSize());
   }
 }
 

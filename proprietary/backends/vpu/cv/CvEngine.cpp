@@ -8,6 +8,7 @@
 namespace quiren::vpu {
 namespace {
 
+// RecordOf<type>::Type is the parameter record of an operation.
 template <CvOpType type>
 struct RecordOf;
 #define VPU_CV_OPERATION(number, name, Params) \
@@ -17,11 +18,13 @@ struct RecordOf;
   };
 #include "quiren/proprietary/vpu/CvOperations.def"
 
+// The names of the operations, by CvOpType.
 constexpr std::string_view kNames[] = {
 #define VPU_CV_OPERATION(number, name, Params) #name,
 #include "quiren/proprietary/vpu/CvOperations.def"
 };
 
+// Wraps the function that fills in the record of one operation, to make a CvEngine::fill of it.
 template <CvOpType type, bool (*fill)(const CvLayer&, typename RecordOf<type>::Type&)>
 bool Fill(const CvLayer& layer, CvOperation& operation) {
   typename RecordOf<type>::Type params;
@@ -34,6 +37,7 @@ bool Fill(const CvLayer& layer, CvOperation& operation) {
 
 }  // namespace
 
+// Declares the functions that CvEngines.def names.
 #define CV_ENGINE(name, checkTensors, checkParameters, fill, ...) \
   void checkTensors(CvChecks& checks);                            \
   void checkParameters(CvChecks& checks);                         \
@@ -58,13 +62,13 @@ const CvEngine* FindCvEngine(std::string_view name) {
 }
 
 bool HasMandatoryParams(const CvEngine& engine, const CvLayer& layer) {
-  bool areThere = true;
+  bool hasAll = true;
   for (const char* parameter : engine.mandatoryParameters) {
     if (layer.Has(parameter)) continue;
     LogError("{}: Missing mandatory parameter {}", layer.qirLayer.opName, parameter);
-    areThere = false;
+    hasAll = false;
   }
-  return areThere;
+  return hasAll;
 }
 
 std::string FindCvError(const qir::CVCommonLayer& layer, uint32_t bank) {

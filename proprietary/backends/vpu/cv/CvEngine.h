@@ -9,25 +9,29 @@
 
 namespace quiren::vpu {
 
-// Checks an operation on pictures and makes its record. The rows stand in CvEngines.def.
+// The functions that check an operation on images and make its parameter record. CvEngines.def
+// lists them for each operation.
 struct CvEngine {
   CvOpType type;
-  // The second function runs when the first one has found nothing.
+  // Checks the number, types and extents of the inputs and outputs.
   void (*checkTensors)(CvChecks& checks);
+  // Checks the parameters. Only called if checkTensors() has found no error.
   void (*checkParameters)(CvChecks& checks);
-  // Fills in `operation.params`. False, after a line in the log, when the record can't say it.
+  // Fills in `operation.params`. Returns false, and logs an error, for some parameters that the DSP
+  // doesn't support. Only the checks above find all of them.
   bool (*fill)(const CvLayer& layer, CvOperation& operation);
   std::vector<const char*> mandatoryParameters;
 };
 
-// Null, after a line in the log, for a name that has none, or when this device doesn't work on
-// pictures.
+// Returns the engine of an operation such as "qcv_Sobel". Returns nullptr, and logs an error, if
+// there is no such operation, or if the DSP of this device doesn't support operations on images.
 const CvEngine* FindCvEngine(std::string_view name);
 
-// Logs each parameter that isn't there.
+// Returns false if a mandatory parameter is missing. Logs an error for each one.
 bool HasMandatoryParams(const CvEngine& engine, const CvLayer& layer);
 
-// What is against running the layer, and empty when nothing is. `bank` as for CvLayer.
+// Returns why the DSP can't run the layer, or an empty string if it can. `bank` is the size of the
+// smaller bank of its local memory.
 std::string FindCvError(const qir::CVCommonLayer& layer, uint32_t bank);
 
 }  // namespace quiren::vpu

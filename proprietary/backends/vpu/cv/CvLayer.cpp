@@ -16,7 +16,7 @@ std::optional<CvLayer> CvLayer::Read(const qir::CVCommonLayer& layer, uint32_t b
     return std::nullopt;
   }
   CvLayer result(layer, bank);
-  // A 0 ends the text, if there is one.
+  // The text ends at the first 0 or, if there is none, with the data.
   const std::string text(bytes.begin(), std::find(bytes.begin(), bytes.end(), 0));
   try {
     const auto parameters = nlohmann::json::parse(text);

@@ -8,31 +8,35 @@
 
 namespace quiren::vpu {
 
-// What the checks of an operation on pictures look at, and its record is made from: the parameters,
-// which a layer carries as a JSON object, and the tensors.
+// An operation on images, in the form that its checks and its engine need. The layer of the graph
+// has the parameters as the text of a JSON object; this class gives access to each by its name.
 class CvLayer {
  public:
-  // `bank` is the size of the smaller bank of local memory, through which tiles pass. Nothing,
-  // after a line in the log, when the parameters can't be read.
+  // Returns std::nullopt, and logs an error, if the parameters can't be read. `bank` is the size of
+  // the smaller bank of the DSP's local memory; only qcv_UVResize needs it.
   static std::optional<CvLayer> Read(const qir::CVCommonLayer& layer, uint32_t bank = 0);
 
   bool Has(const std::string& parameter) const { return values_.count(parameter) != 0; }
-  // What is missing, or of another type, reads as 0 or false. Whole numbers are cut to 32 bits, so
-  // that callers can add and double them.
+
+  // The functions below return 0 or false for a parameter that is missing or has another type.
+
+  // Returns an integer, for example layer["width"]. It is clamped to the range of int32_t, so that
+  // callers can add and double it without an overflow.
   int64_t operator[](const std::string& parameter) const;
   double GetDouble(const std::string& parameter) const { return Get(parameter).number; }
-  // As records have it, and never infinite.
+  // Clamps the number to the range of float.
   float GetFloat(const std::string& parameter) const;
   bool GetBool(const std::string& parameter) const { return Get(parameter).isTrue; }
 
-  // Null when there is no such tensor.
+  // Return nullptr if there is no such tensor.
   const qir::Shape* GetInput(uint32_t i) const;
   const qir::Shape* GetOutput(uint32_t i) const;
 
   const qir::CVCommonLayer& qirLayer;
-  const uint32_t bankSize;
+  const uint32_t bankSize;  // the argument `bank` of Read()
 
  private:
+  // A parameter, as a number and as a boolean. The member of the other type stays 0 or false.
   struct Value {
     double number = 0;
     bool isTrue = false;

@@ -1,14 +1,14 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
-// Two pictures, pixel by pixel.
+// The difference of two images, pixel by pixel. CvEngine.h explains the functions of an operation.
 
 namespace quiren::vpu {
 namespace {
 
 using enum qir::DataType;
 
-// Of both operands and the result. Nothing where there is no tensor.
+// The types of both operands and of the result. A missing tensor has the type Invalid.
 struct Types {
   bool operator==(const Types&) const = default;
   qir::DataType first, second, result;
@@ -16,10 +16,12 @@ struct Types {
 
 qir::DataType GetType(const qir::Shape* shape) { return shape ? BaseType(shape->type) : Invalid; }
 
+// `combinations` are the types that the DSP supports.
 void CheckDifference(CvChecks& checks, std::initializer_list<Types> combinations) {
   checks.NeedEqual("src1_step", "width");
   checks.NeedEqual("src2_step", "width");
   checks.NeedEqual("dst_step", "width");
+
   const CvLayer& layer = checks.layer;
   const qir::Shape *first = layer.GetInput(0), *second = layer.GetInput(1),
                    *result = layer.GetOutput(0);
@@ -32,7 +34,7 @@ void CheckDifference(CvChecks& checks, std::initializer_list<Types> combinations
 }
 
 template <typename Params>
-void SetPictures(const CvLayer& layer, Params& params) {
+void SetDifferenceFields(const CvLayer& layer, Params& params) {
   params.width = layer["width"];
   params.height = layer["height"];
   params.src0_pitch = layer["src1_step"];
@@ -56,7 +58,7 @@ void CheckAbsdiff(CvChecks& checks) {
 }
 
 bool FillAbsdiff(const CvLayer& layer, AbsdiffParams& params) {
-  SetPictures(layer, params);
+  SetDifferenceFields(layer, params);
   const qir::DataType type = GetType(layer.GetOutput(0));
   if (type != UInt8 && type != Int16) {
     LogError("Unsupported kernel datatype: {}", GetBaseTypeName(type));
@@ -71,7 +73,8 @@ void CheckImageDiff(CvChecks& checks) {
 }
 
 bool FillImageDiff(const CvLayer& layer, SubtractParams& params) {
-  SetPictures(layer, params);
+  SetDifferenceFields(layer, params);
+  // The DSP's numbers of the types, or -1.
   const auto getCode = [](const qir::Shape* shape) {
     const qir::DataType type = GetType(shape);
     return type == UInt8 ? 0 : type == Int16 ? 1 : type == Int8 ? 2 : -1;

@@ -4,8 +4,9 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
-// Filters whose result may have another type than the picture: means and sums over a window,
-// derivatives, edges and corners.
+// Filters whose result may have another type than the image: means and sums over a window
+// (BoxFilter), derivatives (Sobel), edges (Canny) and corners (CornerHarris). CvEngine.h explains
+// the functions of an operation.
 
 namespace quiren::vpu {
 namespace {
@@ -18,7 +19,7 @@ void CheckTensors(CvChecks& checks, CvChecks::Values outputDepths) {
   checks.NeedOutputs(1);
   checks.NeedInputType("src_depth", {kU8, kS16}, kInputTypeDiffers);
   checks.NeedOutputType("dst_depth", outputDepths, kOutputTypeDiffers);
-  checks.NeedSameExtents({1, checks["height"], checks["width"], checks["cn"]});
+  checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], checks["cn"]});
 }
 
 }  // namespace
@@ -26,34 +27,38 @@ void CheckTensors(CvChecks& checks, CvChecks::Values outputDepths) {
 void CheckBoxFilterTensors(CvChecks& checks) { CheckTensors(checks, {kU8, kU16, kS16}); }
 
 void CheckBoxFilter(CvChecks& checks) {
-  const int64_t width = checks["width"], source = checks["src_depth"], result = checks["dst_depth"];
+  const int64_t width = checks["width"];
+  const int64_t srcDepth = checks["src_depth"], dstDepth = checks["dst_depth"];
   checks.Need(checks["src_step"] == width, "src_step should be equal to width: {}. ", width);
   checks.Need(checks["dst_step"] == width, "dst_step should be equal to width: {}. ", width);
+
+  // A mean has the type of the pixels, and a sum needs a larger one.
   const bool isMean = checks.layer.GetBool("normalize");
-  checks.Need(isMean ? source == result && (source == kU8 || source == kS16)
-                     : source == kU8 && result == kU16,
-              "Unsupported opencv src_depth: {}, dst_depth: {}, normalize: {}", source, result,
+  checks.Need(isMean ? srcDepth == dstDepth && (srcDepth == kU8 || srcDepth == kS16)
+                     : srcDepth == kU8 && dstDepth == kU16,
+              "Unsupported opencv src_depth: {}, dst_depth: {}, normalize: {}", srcDepth, dstDepth,
               isMean);
+
   checks.NeedOneChannel();
   const int64_t kernelWidth = checks["ksize_width"], kernelHeight = checks["ksize_height"];
-  ConvertKernelSize(kernelWidth, kernelHeight);  // logs a size that isn't known
-  checks.NeedKernel(kernelWidth, kernelHeight, {3, 5});
-  checks.NeedBorder();
+  ConvertKernelSize(kernelWidth, kernelHeight);  // only to log an unknown size
+  checks.NeedKernelSize(kernelWidth, kernelHeight, {3, 5});
+  checks.NeedBorderType();
   checks.NeedNoMargins();
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
 }
 
 bool FillBoxFilter(const CvLayer& layer, BoxFilterParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.cn = layer["cn"];
-  const int64_t source = layer["src_depth"], result = layer["dst_depth"];
-  params.srcElemSize = GetElementSize(source, "Unsupported srcType: {}");
+  const int64_t srcDepth = layer["src_depth"], dstDepth = layer["dst_depth"];
+  params.srcElemSize = GetElementSize(srcDepth, "Unsupported srcType: {}");
   if (!params.srcElemSize) return false;
-  if (result != source && (source != kU8 || result != kU16)) {
-    LogError("Unsupported dstType: {}", result);
+  if (dstDepth != srcDepth && (srcDepth != kU8 || dstDepth != kU16)) {
+    LogError("Unsupported dstType: {}", dstDepth);
     return false;
   }
-  params.dstElemSize = result == kU8 ? 1 : 2;
+  params.dstElemSize = dstDepth == kU8 ? 1 : 2;
   params.kernelType = ConvertKernelSize(layer["ksize_width"], layer["ksize_height"]);
   params.borderType = ConvertBorderType(layer["border_type"]);
   return true;
@@ -74,12 +79,12 @@ void CheckCanny(CvChecks& checks) {
 }
 
 bool FillCanny(const CvLayer& layer, CannyParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.cn = layer["cn"];
   params.srcKernelType = ConvertCvDepth(layer["src_depth"]);
   params.dstKernelType = ConvertCvDepth(layer["dst_depth"]);
   params.kernelSize = ConvertKernelSize(layer["ksize"]);
-  params.norm = layer.GetBool("L2gradient") ? 2 : 1;
+  params.norm = layer.GetBool("L2gradient") ? 2 : 1;  // L2 or L1
   params.low_thresh = SaturatingCast<uint32_t>(layer.GetDouble("lowThreshold"));
   params.high_thresh = SaturatingCast<uint32_t>(layer.GetDouble("highThreshold"));
   params.unnamed20 = 2;
@@ -91,18 +96,20 @@ void CheckSobelTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(2, "outputs, numOutputs()");
   constexpr auto kTypeDiffers = "{} tensor dataType should be same as json: {} ";
+  // These messages have the number of a type in place of its name.
   const auto getNumber = [](const qir::Shape& shape) { return int32_t(BaseType(shape.type)); };
   if (const qir::Shape* input = checks.layer.GetInput(0)) {
     checks.Need(HasDepth(*input, checks["src_depth"]), kTypeDiffers, "Input", getNumber(*input));
   }
   const CvChecks::Extents extents = {1, checks["height"], checks["width"], checks["cn"]};
+  // The outputs are the derivatives along both axes. One message for them is enough.
   for (uint32_t i = 0; i < 2; ++i) {
     const qir::Shape* output = checks.layer.GetOutput(i);
     if (!output || HasDepth(*output, checks["dst_depth"])) continue;
     checks.Need(false, kTypeDiffers, "Output", getNumber(*output));
     break;
   }
-  checks.NeedSameExtents(extents);
+  checks.NeedInputAndOutputExtents(extents);
   checks.NeedOutputExtents(1, extents);
 }
 
@@ -117,12 +124,12 @@ void CheckSobel(CvChecks& checks) {
   checks.NeedEqual("dst_step", "width", "should equal to");
   checks.NeedOneChannel();
   const int64_t size = checks["ksize"];
-  checks.NeedKernel(size, size, {3, 5});
-  checks.NeedBorder();
+  checks.NeedKernelSize(size, size, {3, 5});
+  checks.NeedBorderType();
 }
 
 bool FillSobel(const CvLayer& layer, SobelParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.srcElemSize = GetElementSize(layer["src_depth"], "Invalid src depth type!!");
   if (!params.srcElemSize) return false;
   params.dstElemSize = GetElementSize(layer["dst_depth"], "Invalid dst depth type!!");
@@ -147,43 +154,46 @@ void CheckCornerHarrisTensors(CvChecks& checks) {
   };
   needType(checks.layer.GetInput(0), "Input", "src_depth", {kU8, kS16});
   needType(checks.layer.GetOutput(0), "Output", "dst_depth", {kS16, kS32});
-  checks.NeedSameExtents({1, checks["height"], checks["width"], checks["cn"]});
+  checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], checks["cn"]});
 }
 
 void CheckCornerHarris(CvChecks& checks) {
   checks.NeedEqual("src_step", "width");
   checks.NeedEqual("dst_step", "width");
-  const int64_t source = checks["src_depth"], result = checks["dst_depth"];
+
+  // The kernel and block sizes that the DSP supports depend on the type of the result.
+  const int64_t srcDepth = checks["src_depth"], dstDepth = checks["dst_depth"];
   if (checks.NeedOneOf("src_depth", {kU8, kS16}, "Unsupported opencv srcDepth: {}. ") &&
-      checks.Need(result == kS32 || (result == kS16 && source == kU8),
-                  "Unsupported opencv dstDepth: {} for srcDepth: {}. ", result, source)) {
+      checks.Need(dstDepth == kS32 || (dstDepth == kS16 && srcDepth == kU8),
+                  "Unsupported opencv dstDepth: {} for srcDepth: {}. ", dstDepth, srcDepth)) {
     const int64_t size = checks["ksize"], block = checks["blockSize"];
-    const bool isWide = result == kS32;
-    checks.Need(size == 3 || (isWide && (size == 5 || size == 7)),
-                "Unsupported ksize: {} for srcDepth: {}, dstDepth: {}. ", size, source, result);
-    checks.Need(isWide ? block >= 3 && block <= 27 : block == 3 || block == 5,
-                "Unsupported blockSize: {} for srcDepth: {}, dstDepth: {}. ", block, source,
-                result);
+    const bool hasWideResult = dstDepth == kS32;
+    checks.Need(size == 3 || (hasWideResult && (size == 5 || size == 7)),
+                "Unsupported ksize: {} for srcDepth: {}, dstDepth: {}. ", size, srcDepth, dstDepth);
+    checks.Need(hasWideResult ? block >= 3 && block <= 27 : block == 3 || block == 5,
+                "Unsupported blockSize: {} for srcDepth: {}, dstDepth: {}. ", block, srcDepth,
+                dstDepth);
   }
+
   checks.NeedOneChannel();
-  checks.NeedBorder();
-  // The record has its root.
+  checks.NeedBorderType();
+  // The parameter record has the square root of k.
   checks.Need(checks.layer.GetDouble("k") >= 0, "Unsupported k: {}. ", checks.layer.GetDouble("k"));
 }
 
 bool FillCornerHarris(const CvLayer& layer, CornerHarrisParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.cn = layer["cn"];
   params.blockSize = layer["blockSize"];
   params.kernelSize = layer["ksize"];
   params.bytesPerPelSrc = GetElementSize(layer["src_depth"], "Unsupported srcDepth: {}");
   if (!params.bytesPerPelSrc) return false;
-  const int64_t result = layer["dst_depth"];
-  if (result != kS16 && result != kS32) {
-    LogError("Unsupported dstDepth: {}", result);
+  const int64_t dstDepth = layer["dst_depth"];
+  if (dstDepth != kS16 && dstDepth != kS32) {
+    LogError("Unsupported dstDepth: {}", dstDepth);
     return false;
   }
-  params.bytesPerPelDst = result == kS16 ? 2 : 4;
+  params.bytesPerPelDst = dstDepth == kS16 ? 2 : 4;
   params.k_sqrt = std::sqrt(layer.GetFloat("k"));
   params.borderType = ConvertBorderType(layer["border_type"]);
   return true;

@@ -7,16 +7,18 @@
 
 namespace quiren::vpu {
 
-// The fields of most records of filters.
+// Sets the fields that most parameter records have in common.
 template <typename Params>
-void SetPicture(const CvLayer& layer, Params& params) {
+void SetImageFields(const CvLayer& layer, Params& params) {
   params.width = layer["width"];
   params.height = layer["height"];
   params.srcPitch = layer["src_step"];
   params.dstPitch = layer["dst_step"];
 }
 
-// Bytes of a pixel. 0, after an error with the depth in place of {}, when there is no such field.
+// Returns how many bytes a pixel of this depth has. Only kU8 and kS16 have a number in the records:
+// for any other depth, returns 0 and logs `error`, in which {} stands for the depth. The callers
+// then return false.
 inline uint8_t GetElementSize(int64_t depth, fmt::string_view error) {
   if (depth == kU8) return 1;
   if (depth == kS16) return 2;

@@ -3,11 +3,15 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
-// Where points of one picture are in the next. Both come as pyramids, an input for each level.
+// Optical flow: finds out where points of one image are in the next one. Both images come as
+// pyramids, that is, also in half the size, a quarter and so on. CvEngine.h explains the functions
+// of an operation.
 
 namespace quiren::vpu {
 
 void CheckOpticalFlowTensors(CvChecks& checks) {
+  // The inputs are all levels of the first image, all levels of the second one, the points, and one
+  // that isn't checked.
   const CvLayer& layer = checks.layer;
   const int64_t points = checks["num_points"], depth = checks["depth"];
   const uint64_t inputs = 2 * uint64_t{static_cast<uint32_t>(checks["num_pryLevels"])} + 2;
@@ -17,16 +21,18 @@ void CheckOpticalFlowTensors(CvChecks& checks) {
   checks.Need(layer.qirLayer.GetNumOutputs() == 2,
               "The number of outputs should be: {}, numOutputs: {}. ", 2,
               layer.qirLayer.GetNumOutputs());
-  // The parameter is any number: no more levels than there are inputs are looked at.
+
+  // Callers can give any number of levels. Don't check more of them than there are inputs.
   const uint32_t levels = std::min<uint64_t>(inputs / 2 - 1, layer.qirLayer.GetNumInputs());
   for (uint32_t i = 0; i < 2 * levels; ++i) {
-    const qir::Shape* picture = layer.GetInput(i);
-    if (!picture || ((depth == kU8 || depth == kS16) && HasDepth(*picture, depth))) continue;
-    LogError("Input tensor dataType: {}", GetTypeName(picture));
+    const qir::Shape* image = layer.GetInput(i);
+    if (!image || ((depth == kU8 || depth == kS16) && HasDepth(*image, depth))) continue;
+    LogError("Input tensor dataType: {}", GetTypeName(image));
     checks.Need(false, "Input tensor dataType does not match current depth:{} ", depth);
     break;
   }
 
+  // Each level has half the extents of the one before. A point has two coordinates.
   int64_t width = checks["width"], height = checks["height"];
   const auto needLevel = [&](uint32_t i) {
     checks.NeedInputExtents(i, {1, height, width, 1});
@@ -40,6 +46,7 @@ void CheckOpticalFlowTensors(CvChecks& checks) {
     height = (height + 1) / 2;
     needLevel(i);
   }
+
   for (const qir::Shape* list : {layer.GetInput(2 * levels), layer.GetOutput(0)}) {
     checks.Need(!list || GetDataTypeSize(list->type) == 4,
                 "Elements of points should have 4 bytes: {}. ", GetTypeName(list));
@@ -50,12 +57,13 @@ void CheckOpticalFlow(CvChecks& checks) {
   checks.NeedDefaults<int64_t>({"flags"}, 0);
   checks.NeedEqual("src_step", "width", "should equal to");
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
-  checks.NeedBorder();
+  checks.NeedBorderType();
   for (const char* extent : {"width", "height"}) {
     const int64_t window = checks[fmt::format("win_{}", extent).c_str()];
     checks.Need(window >= 2 && window <= 29, "Not support window {} outside range [2, 29]: {}. ",
                 extent, window);
   }
+
   const auto levels = static_cast<uint32_t>(checks["num_pryLevels"]);
   if (!checks.Need(levels != 0, "numPryLevels must >= 1: {}. ", levels) ||
       !checks.Need(levels <= 10, "Not support number of pyramid > 10: {}. ", levels) ||
@@ -82,7 +90,7 @@ bool FillOpticalFlow(const CvLayer& layer, OpticalFlowParams& params) {
   params.borderType = ConvertBorderType(layer["border_type"]);
   params.criteria_epsilon = layer.GetFloat("criteria");
   params.minEigThreshold = layer.GetFloat("minEigThreshold");
-  return params.elemSize;
+  return params.elemSize != 0;
 }
 
 }  // namespace quiren::vpu

@@ -4,22 +4,27 @@
 #include "proprietary/backends/vpu/cv/Fields.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Pictures in another size: the steps of a pyramid, and any size.
+// Images in another size: the levels of a pyramid, where each has half the extents of the one
+// below, and any size. CvEngine.h explains the functions of an operation.
 
 namespace quiren::vpu {
 namespace {
 
+// `height` and `width` are those of the result.
 void CheckPyramidTensors(CvChecks& checks, int64_t height, int64_t width) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(1, "output, numOutputs()");
-  checks.NeedSameType("depth", {kU8, kS16}, "I/O tensor dataType does not match current depth:{} ");
+  checks.NeedInputAndOutputType("depth", {kU8, kS16},
+                                "I/O tensor dataType does not match current depth:{} ");
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], checks["cn"]});
   checks.NeedOutputExtents(0, {1, height, width, checks["cn"]});
 }
 
-// `formula`: how the result's extents are found.
-void CheckPyramid(CvChecks& checks, const char* formula, const char* label, int64_t height,
-                  int64_t width, CvChecks::Values kernels) {
+// `height` and `width` are those of the result. For the messages, `formula` tells how they follow
+// from an extent of the input, for which it has {}, and `widthFormula` tells the same for the
+// width.
+void CheckPyramid(CvChecks& checks, const char* formula, const char* widthFormula, int64_t height,
+                  int64_t width, CvChecks::Values kernelSizes) {
   const auto needExtent = [&](const char* parameter, const char* source, int64_t value) {
     if (!checks.layer.Has(parameter)) return;
     checks.Need(checks[parameter] == value, "{} = {} != {} is not supported. ", parameter,
@@ -28,11 +33,11 @@ void CheckPyramid(CvChecks& checks, const char* formula, const char* label, int6
   needExtent("dst_width", "src_width", width);
   needExtent("dst_height", "src_height", height);
   checks.NeedEqual("src_step", "src_width", "should equal to");
-  checks.NeedEqual("dst_step", label, width, "should equal to");
+  checks.NeedEqual("dst_step", widthFormula, width, "should equal to");
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
   checks.NeedOneChannel();
-  checks.NeedKernel(checks["ksize"], checks["ksize"], kernels);
-  checks.NeedBorder();
+  checks.NeedKernelSize(checks["ksize"], checks["ksize"], kernelSizes);
+  checks.NeedBorderType();
 }
 
 template <typename Params>
@@ -45,21 +50,22 @@ bool FillPyramid(const CvLayer& layer, Params& params) {
   params.cn = layer["cn"];
   params.kernelType = ConvertKernelSize(layer["ksize"]);
   params.borderType = ConvertBorderType(layer["border_type"]);
-  return params.elemSize;
+  return params.elemSize != 0;
 }
 
-int64_t Halve(int64_t extent) { return (extent + 1) >> 1; }
+int64_t HalveRoundingUp(int64_t extent) { return (extent + 1) >> 1; }
 
-// Scales are optional, but must be those of the extents.
+// Callers may leave out the scales. If they are given, they must fit the extents.
 void CheckScales(CvChecks& checks) {
-  const auto needScale = [&](const char* parameter, const char* result, const char* source) {
+  const auto needScale = [&](const char* parameter, const char* dstExtent, const char* srcExtent) {
     if (!checks.layer.Has(parameter)) return;
-    const auto to = static_cast<double>(checks[result]), from = static_cast<double>(checks[source]);
+    const auto dst = static_cast<double>(checks[dstExtent]);
+    const auto src = static_cast<double>(checks[srcExtent]);
     const double scale = checks.layer.GetDouble(parameter);
-    if (!checks.Need(scale == to / from, "{} = {} is not supported. {} = {}, {} = {}. ", parameter,
-                     scale, result, to, source, from)) {
+    if (!checks.Need(scale == dst / src, "{} = {} is not supported. {} = {}, {} = {}. ", parameter,
+                     scale, dstExtent, dst, srcExtent, src)) {
       LogError("{}: {} can be left out. It has to be exactly {} / {} = {}",
-               checks.layer.qirLayer.opName, parameter, result, source, to / from);
+               checks.layer.qirLayer.opName, parameter, dstExtent, srcExtent, dst / src);
     }
   };
   needScale("inv_scale_x", "dst_width", "src_width");
@@ -73,12 +79,13 @@ constexpr auto kNoSuchInterpolation = "Unsupported opencv interpolationflag type
 }  // namespace
 
 void CheckPyrDownTensors(CvChecks& checks) {
-  CheckPyramidTensors(checks, Halve(checks["src_height"]), Halve(checks["src_width"]));
+  CheckPyramidTensors(checks, HalveRoundingUp(checks["src_height"]),
+                      HalveRoundingUp(checks["src_width"]));
 }
 
 void CheckPyrDown(CvChecks& checks) {
-  CheckPyramid(checks, "({} + 1) >> 1", "(src_width + 1) >> 1", Halve(checks["src_height"]),
-               Halve(checks["src_width"]), {3, 5});
+  CheckPyramid(checks, "({} + 1) >> 1", "(src_width + 1) >> 1",
+               HalveRoundingUp(checks["src_height"]), HalveRoundingUp(checks["src_width"]), {3, 5});
 }
 
 bool FillPyrDown(const CvLayer& layer, PyramidDownParams& params) {
@@ -99,7 +106,7 @@ bool FillPyrUp(const CvLayer& layer, PyramidUpParams& params) { return FillPyram
 void CheckResizeTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
-  checks.NeedSameType("src_type", {kU8, kS16}, kTypeDiffers);
+  checks.NeedInputAndOutputType("src_type", {kU8, kS16}, kTypeDiffers);
   const int64_t channels = checks.GetTypeChannels();
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], channels});
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_width"], channels});
@@ -110,7 +117,7 @@ void CheckResize(CvChecks& checks) {
   checks.NeedEqual("dst_step", "dst_width");
   checks.NeedOneOf("src_type", {kU8, kS16}, kNoSuchType);
   CheckScales(checks);
-  checks.NeedOneOf("interpolation", {0, 1, 2}, kNoSuchInterpolation);
+  checks.NeedOneOf("interpolation", {kNearest, kLinear, kCubic}, kNoSuchInterpolation);
 }
 
 bool FillResize(const CvLayer& layer, PictureResizeParams& params) {
@@ -123,19 +130,21 @@ bool FillResize(const CvLayer& layer, PictureResizeParams& params) {
   params.elemSize = GetElementSize(layer["src_type"], "Unsupported data type: {}");
   params.cn = 1;
   params.interpolation = ConvertInterpolation(layer["interpolation"]);
-  return params.elemSize;
+  return params.elemSize != 0;
 }
 
 void CheckUvResizeTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
-  checks.NeedSameType("src_type", {kU8}, kTypeDiffers);
+  checks.NeedInputAndOutputType("src_type", {kU8}, kTypeDiffers);
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_step"], checks["cn"]});
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_step"], checks["cn"]});
 }
 
 bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
-  FirstResizeParams resize;  // the record begins with this one
+  // UvResizeParams begins with the same fields as FirstResizeParams, for which there is a function
+  // that plans tiles.
+  FirstResizeParams resize;
   resize.inputN = 1;
   resize.inputH = layer["src_height"];
   resize.inputW = layer["src_width"];
@@ -167,7 +176,9 @@ void CheckUvResize(CvChecks& checks) {
   checks.Need(checks["cn"] >= 2 && checks["cn"] <= 16, "Unsupported channel number: {}. ",
               checks["cn"]);
   CheckScales(checks);
-  checks.NeedOneOf("interpolation", {1}, kNoSuchInterpolation);
+  checks.NeedOneOf("interpolation", {kLinear}, kNoSuchInterpolation);
+
+  // Only filling in the record tells whether there are tiles that fit the DSP's memory.
   UvResizeParams record;
   if (checks.reasons.empty()) {
     checks.Need(FillUvResize(checks.layer, record), "ResizeBilinear: TileSetup fails. ");

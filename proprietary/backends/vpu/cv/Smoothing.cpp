@@ -3,25 +3,30 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
-// Filters whose result has the type of the picture: Gaussian and bilateral weights, medians,
-// dilation, erosion, thresholds.
+// Filters whose result has the type of the image: Gaussian, bilateral and median filters, dilation,
+// erosion and thresholds. CvEngine.h explains the functions of an operation.
 
 namespace quiren::vpu {
 namespace {
 
-void CheckTypesAndExtents(CvChecks& checks, fmt::string_view sentence, int64_t channels) {
-  checks.NeedSameType("depth", {kU8, kS16}, sentence);
-  checks.NeedSameExtents({1, checks["height"], checks["width"], channels});
+void CheckTypesAndExtents(CvChecks& checks, fmt::string_view message, int64_t channels) {
+  checks.NeedInputAndOutputType("depth", {kU8, kS16}, message);
+  checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], channels});
 }
 
-void CheckSteps(CvChecks& checks, const char* words) {
+// Requires images without gaps between their rows, and a depth that the DSP supports. `words` are
+// those of NeedEqual().
+void CheckStepsAndDepth(CvChecks& checks, const char* words) {
   checks.NeedEqual("src_step", "width", words);
   checks.NeedEqual("dst_step", "width", words);
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
 }
 
+constexpr int32_t kMaxU8 = 255, kMaxS16 = 32767;
+
 }  // namespace
 
+// Also for qcv_BilateralFilter.
 void CheckGaussianTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(1, "output, numOutputs()");
@@ -32,19 +37,19 @@ void CheckGaussianTensors(CvChecks& checks) {
 void CheckGaussian(CvChecks& checks) {
   checks.NeedNoMargins();
   checks.NeedDefaults<double>({"sigmaX", "sigmaY"}, 0);
-  CheckSteps(checks, "should equal to");
+  CheckStepsAndDepth(checks, "should equal to");
   checks.NeedOneChannel();
-  checks.NeedKernel(checks["ksize_width"], checks["ksize_height"], {3, 5});
-  checks.NeedBorder();
+  checks.NeedKernelSize(checks["ksize_width"], checks["ksize_height"], {3, 5});
+  checks.NeedBorderType();
 }
 
 bool FillGaussian(const CvLayer& layer, GaussianParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.elemSize = GetElementSize(layer["depth"], "Unsupported depth {}");
   params.cn = layer["cn"];
   params.kernelType = ConvertKernelSize(layer["ksize_width"], layer["ksize_height"]);
   params.borderType = ConvertBorderType(layer["border_type"]);
-  return params.elemSize;
+  return params.elemSize != 0;
 }
 
 void CheckBilateral(CvChecks& checks) {
@@ -54,25 +59,25 @@ void CheckBilateral(CvChecks& checks) {
               "Not support sigmaRange smaller than sqrtf(FLT_MIN): {}. ", range);
   checks.Need(!(space <= kSmallestSigma),
               "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ", space);
-  CheckSteps(checks, "should equal to");
+  CheckStepsAndDepth(checks, "should equal to");
   checks.NeedOneChannel();
   const int64_t diameter = checks["diameter"];
-  checks.NeedKernel(diameter, diameter, {5, 9});
-  checks.NeedBorder();
+  checks.NeedKernelSize(diameter, diameter, {5, 9});
+  checks.NeedBorderType();
 }
 
 bool FillBilateral(const CvLayer& layer, BilateralParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.elemSize = GetElementSize(layer["depth"], "Unsupported depth {}");
   params.cn = layer["cn"];
   params.kernelSize = layer["diameter"];
   params.borderType = ConvertBorderType(layer["border_type"]);
   params.sigmaRange = layer.GetFloat("sigma_color");
   params.sigmaSpace = layer.GetFloat("sigma_space");
-  return params.elemSize;
+  return params.elemSize != 0;
 }
 
-// Thresholds have the same.
+// Also for qcv_Threshold.
 void CheckMedianTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -81,17 +86,17 @@ void CheckMedianTensors(CvChecks& checks) {
 }
 
 void CheckMedian(CvChecks& checks) {
-  CheckSteps(checks, "should be equal to");
+  CheckStepsAndDepth(checks, "should be equal to");
   checks.NeedOneChannel();
-  checks.NeedKernel(checks["ksize"], checks["ksize"], {3, 5});
+  checks.NeedKernelSize(checks["ksize"], checks["ksize"], {3, 5});
 }
 
 bool FillMedian(const CvLayer& layer, MedianParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.cn = layer["cn"];
   params.elemSize = GetElementSize(layer["depth"], "Unsupported depth: {}");
   params.kernelType = ConvertKernelSize(layer["ksize"]);
-  return params.elemSize;
+  return params.elemSize != 0;
 }
 
 void CheckMorphologyTensors(CvChecks& checks) {
@@ -104,49 +109,57 @@ void CheckMorphology(CvChecks& checks) {
   checks.NeedDefaults<int64_t>({"cn"}, 1);
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
   checks.NeedDefaults<int64_t>({"iterations"}, 1);
-  CheckSteps(checks, "should equal to");
-  checks.NeedKernel(checks["kernel_width"], checks["kernel_height"], {3, 5});
+  CheckStepsAndDepth(checks, "should equal to");
+  checks.NeedKernelSize(checks["kernel_width"], checks["kernel_height"], {3, 5});
+
+  // Only a constant border has a value.
   if (checks["border_type"] == kConstantBorder) return;
-  checks.NeedBorder();
+  checks.NeedBorderType();
   checks.NeedDefaults<double>({"border_value"}, 0);
 }
 
 bool FillMorphology(const CvLayer& layer, MorphologyParams& params) {
-  SetPicture(layer, params);
+  SetImageFields(layer, params);
   params.elemSize = GetElementSize(layer["depth"], "Unsupported depth: {}");
   params.borderValue = SaturatingCast<uint32_t>(layer.GetDouble("border_value"));
   params.kernelType = ConvertKernelSize(layer["kernel_width"], layer["kernel_height"]);
   params.borderType = ConvertBorderType(layer["border_type"], params.borderValue);
-  return params.elemSize;
+  return params.elemSize != 0;
 }
 
 void CheckThreshold(CvChecks& checks) {
-  CheckSteps(checks, "should be equal to");
+  CheckStepsAndDepth(checks, "should be equal to");
   checks.NeedOneChannel();
   checks.Need(ConvertThresholdType(checks["type"]) >= 0, "Unsupported type: {}. ", checks["type"]);
+
+  // The optional `maxval` must be the largest number of the type.
   if (!checks.layer.Has("maxval")) return;
   const int64_t largest = checks["maxval"];
   if (checks["depth"] == kS16) {
-    checks.Need(largest == 32767, "maxval: {} should be equal to maximum value of S16: {}. ",
-                largest, 32767);
+    checks.Need(largest == kMaxS16, "maxval: {} should be equal to maximum value of S16: {}. ",
+                largest, kMaxS16);
   } else if (checks["depth"] == kU8) {
-    checks.Need(largest == 255, "maxval: {} should be equal to maximum value of U8: {}. ", largest,
-                255);
+    checks.Need(largest == kMaxU8, "maxval: {} should be equal to maximum value of U8: {}. ",
+                largest, kMaxU8);
   }
 }
 
 bool FillThreshold(const CvLayer& layer, ThresholdParams& params) {
-  SetPicture(layer, params);
+  constexpr uint8_t kToZero =
+      2;  // what isn't above the threshold becomes 0; the DSP has no other type
+  SetImageFields(layer, params);
   params.thresholdType = ConvertThresholdType(layer["type"]);
   params.threshold = layer["thresh"];
-  if (params.thresholdType != 2) {
+  if (params.thresholdType != kToZero) {
     LogError("Unsupported type: {}", layer["type"]);
     return false;
   }
   params.srcElemSize = GetElementSize(layer["depth"], "Unsupported depth: {}");
   params.dstElemSize = params.srcElemSize;
-  params.maxValue = layer.Has("maxval") ? layer["maxval"] : layer["depth"] == kU8 ? 255 : 32767;
-  return params.srcElemSize;
+  params.maxValue = layer.Has("maxval")     ? layer["maxval"]
+                    : layer["depth"] == kU8 ? kMaxU8
+                                            : kMaxS16;
+  return params.srcElemSize != 0;
 }
 
 }  // namespace quiren::vpu

@@ -2,7 +2,8 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
-// What is counted in a picture: histograms, sums above and to the left, sums of cells, regions.
+// Operations that count or sum up pixels: histograms, integral images, the sums of rectangular
+// cells, and connected components. CvEngine.h explains the functions of an operation.
 
 namespace quiren::vpu {
 
@@ -40,6 +41,9 @@ bool FillCalcHist(const CvLayer& layer, HistogramParams& params) {
   params.upperBound = layer.GetFloat("upperBound");
   return true;
 }
+
+// An element of an integral image is the sum of all pixels above and to the left of it. So it has
+// one row and one column more than the image.
 
 void CheckIntegralTensors(CvChecks& checks) {
   checks.NeedInputs(1);
@@ -79,7 +83,9 @@ bool FillIntegral(const CvLayer& layer, IntegralParams& params) {
 
 namespace {
 
-// `edge`: how much wider and higher than its picture the input is.
+// The sums of cells are computed from an image or from its integral image. `edge` is the number of
+// rows and columns that the input has besides those of the image: 0, or 1 for an integral image.
+
 void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -95,6 +101,7 @@ void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
 
 void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
   checks.NeedEqual("src_step", "width");
+  // For the messages: how the extents of the image follow from those of the input.
   const auto getLabel = [&](const char* extent) {
     return edge ? fmt::format("({} - 1)", extent) : extent;
   };
@@ -114,17 +121,19 @@ void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
 
 }  // namespace
 
-void CheckCellBasedSumTensors(CvChecks& checks) { CheckCellTensors(checks, kU8, 0); }
-void CheckCellBasedSum(CvChecks& checks) { CheckCells(checks, kU8, 0); }
+void CheckCellBasedSumTensors(CvChecks& checks) { CheckCellTensors(checks, kU8, /*edge=*/0); }
+void CheckCellBasedSum(CvChecks& checks) { CheckCells(checks, kU8, /*edge=*/0); }
 
-// A pass replaces such layers.
+// There is no command for this operation: CVAdaptionPass replaces it.
 bool FillCellBasedSum(const CvLayer&, NoParams&) {
   LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtract");
   return false;
 }
 
-void CheckCellBasedSumExtractTensors(CvChecks& checks) { CheckCellTensors(checks, kS32, 1); }
-void CheckCellBasedSumExtract(CvChecks& checks) { CheckCells(checks, kS32, 1); }
+void CheckCellBasedSumExtractTensors(CvChecks& checks) {
+  CheckCellTensors(checks, kS32, /*edge=*/1);
+}
+void CheckCellBasedSumExtract(CvChecks& checks) { CheckCells(checks, kS32, /*edge=*/1); }
 
 bool FillCellBasedSumExtract(const CvLayer& layer, CellSumParams& params) {
   params.srcWidth = layer["width"];
@@ -146,16 +155,16 @@ bool FillCellBasedSumExtract(const CvLayer& layer, CellSumParams& params) {
 void CheckConnectedComponentTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(1, "output, numOutputs()");
-  // Depths are written as unsigned numbers here.
-  const auto source = static_cast<uint32_t>(checks["src_depth"]);
-  const auto result = static_cast<uint32_t>(checks["dst_depth"]);
+  // The messages of this operation show depths as unsigned numbers.
+  const auto srcDepth = static_cast<uint32_t>(checks["src_depth"]);
+  const auto dstDepth = static_cast<uint32_t>(checks["dst_depth"]);
   checks.NeedInputType(
       "src_depth", {kU8},
-      fmt::format("Input tensor dataType does not match current src_depth:{} ", source));
+      fmt::format("Input tensor dataType does not match current src_depth:{} ", srcDepth));
   checks.NeedOutputType(
       "dst_depth", {kU16},
-      fmt::format("Output tensor dataType does not match current dst_depth:{} ", result));
-  checks.NeedSameExtents({1, checks["src_height"], checks["src_width"], checks["cn"]});
+      fmt::format("Output tensor dataType does not match current dst_depth:{} ", dstDepth));
+  checks.NeedInputAndOutputExtents({1, checks["src_height"], checks["src_width"], checks["cn"]});
 }
 
 void CheckConnectedComponent(CvChecks& checks) {

@@ -1,13 +1,19 @@
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
-// Pictures turned by right angles, or seen from elsewhere.
+// Rotations by multiples of 90 degrees, and warps by a matrix. CvEngine.h explains the functions of
+// an operation.
 
 namespace quiren::vpu {
 namespace {
 
-bool IsQuarterTurn(int64_t code) { return code == 0 || code == 2; }
+// The values of rotate_code.
+enum Rotation : int64_t { kClockwise = 0, kHalfTurn = 1, kCounterclockwise = 2 };
 
+// Tells whether the rotation exchanges width and height.
+bool IsQuarterTurn(int64_t code) { return code == kClockwise || code == kCounterclockwise; }
+
+// `width` and `height` are those of the result.
 template <typename Params>
 void SetExtents(const CvLayer& layer, int64_t width, int64_t height, Params& params) {
   params.srcPitch = layer["src_step"];
@@ -23,7 +29,8 @@ void SetExtents(const CvLayer& layer, int64_t width, int64_t height, Params& par
 void CheckRotateImageTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
-  checks.NeedSameType("depth", {kU8}, "I/O tensor dataType should correspond to depth: {}. ");
+  checks.NeedInputAndOutputType("depth", {kU8},
+                                "I/O tensor dataType should correspond to depth: {}. ");
   const int64_t width = checks["src_width"], height = checks["src_height"];
   const bool isTurned = IsQuarterTurn(checks["rotate_code"]);
   checks.NeedInputExtents(0, {1, height, width, 1});
@@ -33,7 +40,10 @@ void CheckRotateImageTensors(CvChecks& checks) {
 void CheckRotateImage(CvChecks& checks) {
   checks.NeedEqual("src_step", "src_width");
   checks.NeedOneOf("depth", {kU8}, "Unsupported opencv depth type: {}. ");
-  if (!checks.NeedOneOf("rotate_code", {0, 1, 2}, "Unsupported rotate_code: {}. ")) return;
+  if (!checks.NeedOneOf("rotate_code", {kClockwise, kHalfTurn, kCounterclockwise},
+                        "Unsupported rotate_code: {}. ")) {
+    return;
+  }
   const int64_t code = checks["rotate_code"];
   const char* extent = IsQuarterTurn(code) ? "src_height" : "src_width";
   checks.Need(checks["dst_step"] == checks[extent],
@@ -46,7 +56,7 @@ bool FillRotateImage(const CvLayer& layer, RotationParams& params) {
   const int64_t width = layer["src_width"], height = layer["src_height"];
   const bool isTurned = IsQuarterTurn(code);
   SetExtents(layer, isTurned ? height : width, isTurned ? width : height, params);
-  const bool isKnown = code >= 0 && code <= 2;
+  const bool isKnown = code >= kClockwise && code <= kCounterclockwise;
   if (!isKnown) LogError("Unknown RotateFlags {}", code);
   params.degree = isKnown ? code : 255;
   return true;
@@ -68,9 +78,11 @@ void CheckWarpTensors(CvChecks& checks) {
     LogError("Input2 (Mask) dataType: {}", GetTypeName(matrix));
     checks.Need(false, "Mask dataType should be Floa32. ");
   }
+
   const int64_t channels = checks.GetTypeChannels();
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], channels});
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_width"], channels});
+  // The matrix of an affine warp has two rows, and that of a perspective one three.
   checks.NeedInputExtents(1, {1, checks.layer.qirLayer.opName == "qcv_WarpAffine" ? 2 : 3, 3, 1});
 }
 
@@ -78,7 +90,8 @@ void CheckWarp(CvChecks& checks) {
   checks.NeedEqual("src_step", "src_width");
   checks.NeedEqual("dst_step", "dst_width");
   checks.NeedOneOf("src_type", {kU8}, "Unsupported opencv src_data type: {}. ");
-  checks.NeedOneOf("interpolation", {0, 1}, "Unsupported opencv interpolationflag type: {}. ");
+  checks.NeedOneOf("interpolation", {kNearest, kLinear},
+                   "Unsupported opencv interpolationflag type: {}. ");
   checks.NeedOneOf("borderType", {kConstantBorder}, "Unsupported opencv border type: {}. ");
   checks.NeedDefaults<double>({"borderValueC2", "borderValueC3", "borderValueC4"}, 0);
 }

@@ -3,13 +3,13 @@
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 
-// The layers that compute each number by itself. ReLUs only cut numbers off: their operand is
-// quantised as the result.
+// Activations, which compute each element by itself.
 
 namespace quiren::vpu {
 
 using namespace qir;
 
+// A ReLU only limits the range of its operand, which is quantised in the same way as the result.
 Failure PlanRelu(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput();
   const Shape output = job.GetOutput();
@@ -38,11 +38,14 @@ Failure PlanRelu(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Logistic and tanh work with input * 2^27: beyond 15 nothing changes any more. Beside its tiles
-// the DSP keeps a table of all 256 results.
+// Plans a sigmoid or tanh. Beside its tiles, the DSP keeps a table with the results for all 256
+// values of an element.
 template <typename Params>
 Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const char* name,
                    bool triesWhole) {
+  constexpr uint32_t kTableSize = 256;
+  constexpr int kFractionBits = 27;     // the DSP's fixed-point numbers have these behind the point
+  constexpr double kLargestInput = 15;  // beyond it, the result doesn't change any more
   const Shape input = job.GetInput();
   const auto& bank = job.memory.GetSmaller();
 
@@ -52,14 +55,16 @@ Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const cha
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = job.GetOutput().GetZeroPoint();
   params.input_zero_point = input.GetZeroPoint();
-  const auto factor = QuantizeMultiplierGreaterThanOne(double{input.GetScale()} * (1 << 27));
+  const auto factor =
+      QuantizeMultiplierGreaterThanOne(double{input.GetScale()} * (1 << kFractionBits));
   if (!factor) return std::string(name) + ": QuantizeMultiplierGreaterThanOne on input fail.";
   params.input_multiplier = factor->multiplier;
   params.input_left_shift = factor->shift;
   params.input_range_radius =
-      static_cast<int32_t>(std::floor(std::ldexp(15.0, 27 - factor->shift)));
+      static_cast<int32_t>(std::floor(std::ldexp(kLargestInput, kFractionBits - factor->shift)));
 
-  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size, 256, triesWhole);
+  const auto tiles =
+      PlanInPlaceTiles(params.input, params.batch, bank.size, kTableSize, triesWhole);
   if (!tiles) return std::string(name) + ": TileSetup failed.";
   params.tile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
@@ -68,7 +73,7 @@ Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const cha
   return {};
 }
 
-// Hard-swish has 16 bits for a multiplier.
+// Converts a multiplier of 32 bits to the 16 bits that the record of hard-swish has for it.
 int16_t RoundTo16Bits(int32_t multiplier) {
   return static_cast<int16_t>(std::min<int64_t>((int64_t{multiplier} + 0x8000) >> 16, 0x7FFF));
 }
@@ -76,11 +81,13 @@ int16_t RoundTo16Bits(int32_t multiplier) {
 }  // namespace
 
 Failure PlanLogistic(const Job& job, CommandRecord& record) {
-  return PlanLookup<LogisticParams>(job, record, OpType::LOGISTIC, "Logistic", true);
+  return PlanLookup<LogisticParams>(job, record, OpType::LOGISTIC, "Logistic",
+                                    /*triesWhole=*/true);
 }
 
 Failure PlanTanh(const Job& job, CommandRecord& record) {
-  return PlanLookup<TanhParams>(job, record, OpType::TANH, "Tanh", job.GetInput()[0] == 1);
+  return PlanLookup<TanhParams>(job, record, OpType::TANH, "Tanh",
+                                /*triesWhole=*/job.GetInput()[0] == 1);
 }
 
 Failure PlanHardSwish(const Job& job, CommandRecord& record) {
@@ -96,16 +103,20 @@ Failure PlanHardSwish(const Job& job, CommandRecord& record) {
   params.max = 255;
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
+
+  // The result is x * relu6(x + 3) / 6. The DSP computes with 128 * x. It gets the second factor
+  // from x / 3, as a number with 15 bits behind the point.
+  constexpr int kInputFactor = 128, kOne = 1 << 15;
   const double scale = input.GetScale();
-  const auto toOutput = QuantizeMultiplier(scale / (double{output.GetScale()} * 128));
-  const auto reluish = QuantizeMultiplier(scale * 32768 / 384);
+  const auto toOutput = QuantizeMultiplier(scale / (double{output.GetScale()} * kInputFactor));
+  const auto reluish = QuantizeMultiplier(scale * kOne / (3 * kInputFactor));
   if (!toOutput || !reluish) return "HardSwish: re-quantization setup failed";
   params.outMultiplier = RoundTo16Bits(toOutput->multiplier);
   params.outShift = toOutput->shift;
   params.reluishMultiplier = RoundTo16Bits(reluish->multiplier);
   params.reluishShift = reluish->shift;
 
-  const auto tiles = PlanPairedTiles(params.output, params.batchIn, 1, job.memory);
+  const auto tiles = PlanPairedTiles(params.output, params.batchIn, /*elementSize=*/1, job.memory);
   if (!tiles) return "HardSwish: TileSetup fails.";
   params.outpTile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
@@ -114,9 +125,12 @@ Failure PlanHardSwish(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// Negative elements are multiplied by a slope, "alpha": there is one for each channel, or one for
+// all.
 Failure PlanPRelu(const Job& job, CommandRecord& record) {
+  enum Operand : uint32_t { kInput, kAlpha };
   const Shape input = job.GetInput(), output = job.GetOutput();
-  const Shape& alpha = job.layer.GetInput(1)->shape;
+  const Shape& alpha = job.layer.GetInput(kAlpha)->shape;
   const auto& bank = job.memory.GetSmaller();
 
   PReluParams params;
@@ -131,22 +145,23 @@ Failure PlanPRelu(const Job& job, CommandRecord& record) {
 
   const double ratio = double{input.GetScale()} / output.GetScale();
   const auto negative = QuantizeMultiplierSmallerThanOne(ratio * alpha.GetScale());
-  // The shift goes to the left; without a multiplier the factor is 1.
+  // If the factor for positive numbers is 1, the DSP expects a multiplier of 0.
   std::optional<FixedPoint> positive = FixedPoint();
   if (ratio != 1) positive = QuantizeMultiplier(ratio);
   if (!negative || !positive) return "PRelu: ParamSetup fails.";
-  FieldCheck fit;
+  FieldCheck toField;
   params.negOutMultiplier = negative->multiplier;
-  params.negOutShift = fit(negative->shift);
+  params.negOutShift = toField(negative->shift);
   params.posOutMultiplier = positive->multiplier;
-  params.posOutShift = fit(positive->shift);
+  params.posOutShift = toField(positive->shift);
 
-  const auto getSlopes = [](uint32_t channels) { return uint32_t(AlignBuffer(channels)); };
-  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size, getSlopes(input[3]),
+  const auto getSlopesSize = [](uint32_t channels) { return uint32_t(AlignBuffer(channels)); };
+  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size,
+                                      /*tables=*/getSlopesSize(input[3]),
                                       /*triesWhole=*/params.batch == 1);
-  if (!fit.ok || !tiles) return "PRelu: TileSetup fails.";
+  if (!toField.ok || !tiles) return "PRelu: TileSetup fails.";
   params.tile = tiles->tile;
-  params.memTileSize = tiles->memTileSize - getSlopes(input[3]) + getSlopes(tiles->tile.d);
+  params.memTileSize = tiles->memTileSize - getSlopesSize(input[3]) + getSlopesSize(tiles->tile.d);
   params.bankInd = bank.index;
   SetOperation(record, OpType::PRELU, params);
   return {};

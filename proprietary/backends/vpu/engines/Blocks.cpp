@@ -1,7 +1,8 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that trade rows and columns, a block at a time, for pictures or channels.
+// Layers that move blocks of pixels: from columns and rows to the batch or to the channels, or
+// back.
 
 namespace quiren::vpu {
 
@@ -9,10 +10,13 @@ using namespace qir;
 
 namespace {
 
-Failure PlanBatch(const Job& job, CommandRecord& record, BatchNSpaceParams params, OpType type,
-                  const char* name) {
+enum Operand : uint32_t { kImage, kBlockSize, kPaddings };
+
+// Plans a layer that moves blocks to the batch or back. `name` is the layer's name in messages.
+Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams params,
+                        OpType type, const char* name) {
   const Shape input = job.GetInput();
-  const auto block = GetConstantValues<int32_t>(job.layer.GetInput(1));
+  const auto block = GetConstantValues<int32_t>(job.layer.GetInput(kBlockSize));
   if (block.size() != 2) return std::string(name) + ": Block size should be non-null.";
   const auto& bank = job.memory.GetSmaller();
 
@@ -29,8 +33,9 @@ Failure PlanBatch(const Job& job, CommandRecord& record, BatchNSpaceParams param
   return {};
 }
 
-Failure PlanDepth(const Job& job, CommandRecord& record, int32_t blockSize, bool isDepthToSpace,
-                  const char* name) {
+// Plans a layer that moves blocks to the channels or back.
+Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSize,
+                          bool isDepthToSpace, const char* name) {
   const Shape input = job.GetInput();
   const auto& bank = job.memory.GetSmaller();
 
@@ -52,31 +57,32 @@ Failure PlanDepth(const Job& job, CommandRecord& record, int32_t blockSize, bool
 
 Failure PlanBatchToSpace(const Job& job, CommandRecord& record) {
   BatchNSpaceParams params;
-  params.opType = 1;
-  return PlanBatch(job, record, params, OpType::BATCH2SPACE, "BatchToSpace");
+  params.opType = 1;  // 0 for SpaceToBatchLayer
+  return PlanBatchBlocks(job, record, params, OpType::BATCH2SPACE, "BatchToSpace");
 }
 
 Failure PlanSpaceToBatch(const Job& job, CommandRecord& record) {
-  const auto padding = GetConstantValues<int32_t>(job.layer.GetInput(2));
+  // The numbers of rows to add before and after the image, then those of columns.
+  const auto padding = GetConstantValues<int32_t>(job.layer.GetInput(kPaddings));
   if (padding.size() != 4) return "SpaceToBatch: Padding should be non-null.";
   BatchNSpaceParams params;
-  FieldCheck fit;
-  for (const size_t i : {0, 1}) {  // columns, rows
-    params.input_pad_low[i] = fit(padding[2 - 2 * i]);
-    params.input_pad_high[i] = fit(padding[3 - 2 * i]);
-  }
-  if (!fit.ok) return "SpaceToBatch: TileSetup fails.";
-  return PlanBatch(job, record, params, OpType::SPACE2BATCH, "SpaceToBatch");
+  FieldCheck toField;
+  params.input_pad_low[0] = toField(padding[2]);
+  params.input_pad_high[0] = toField(padding[3]);
+  params.input_pad_low[1] = toField(padding[0]);
+  params.input_pad_high[1] = toField(padding[1]);
+  if (!toField.ok) return "SpaceToBatch: TileSetup fails.";
+  return PlanBatchBlocks(job, record, params, OpType::SPACE2BATCH, "SpaceToBatch");
 }
 
 Failure PlanDepthToSpace(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const DepthToSpaceLayer&>(job.layer);
-  return PlanDepth(job, record, layer.blockSize, true, "DepthToSpace");
+  return PlanChannelBlocks(job, record, layer.blockSize, /*isDepthToSpace=*/true, "DepthToSpace");
 }
 
 Failure PlanSpaceToDepth(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const SpaceToDepthLayer&>(job.layer);
-  return PlanDepth(job, record, layer.blockSize, false, "SpaceToDepth");
+  return PlanChannelBlocks(job, record, layer.blockSize, /*isDepthToSpace=*/false, "SpaceToDepth");
 }
 
 }  // namespace quiren::vpu

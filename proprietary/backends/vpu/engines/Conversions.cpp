@@ -2,7 +2,7 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that store the same numbers in another way.
+// Layers that store the same numbers as another type, or with another scale and zero point.
 
 namespace quiren::vpu {
 
@@ -19,14 +19,15 @@ Failure PlanQuantize(const Job& job, CommandRecord& record) {
   const uint32_t banks[] = {job.memory.GetBank(0).size, job.memory.GetBank(1).size};
   params.dramSize[0] = banks[0];
   params.dramSize[1] = banks[1];
-  params.bankIdx = banks[1] <= banks[0];
+  params.bankIdx = banks[1] <= banks[0];  // the smaller bank
 
-  FieldCheck fit;
-  const uint64_t total = 2 * CountElements(Dims4(params.input));
-  const uint64_t largest = banks[params.bankIdx] / 64 * 64, tile = std::min(largest, total);
-  params.TotInSize = fit(total);
-  if (tile == 0 || !fit.ok) return "Quantize: TileSetup fails.";
-  params.doubleBuf = total >= largest;
+  // A tile is as large as the bank, in bytes of the operand.
+  FieldCheck toField;
+  const uint64_t total = params.inEleSize * CountElements(Dims4(params.input));
+  const uint64_t maxTile = AlignDown(banks[params.bankIdx]), tile = std::min(maxTile, total);
+  params.TotInSize = toField(total);
+  if (tile == 0 || !toField.ok) return "Quantize: TileSetup fails.";
+  params.doubleBuf = total >= maxTile;
   params.TileSize = tile;
   params.OutTileSize = tile / 2;
   params.TotTiles = DivideCeil(total, tile);
@@ -40,7 +41,7 @@ Failure PlanDequantize(const Job& job, CommandRecord& record) {
   DequantizeParams params;
   params.input = GetDims4(input);
   params.DeQuantData = {input.GetScale(), input.GetZeroPoint()};
-  params.lutDqSize = 512;
+  params.lutDqSize = 512;  // a table with the half-precision number for each of the 256 inputs
   params.inEleSize = 1;
   params.outEleSize = 2;
   params.dramSize[0] = job.memory.GetBank(0).size;
@@ -52,6 +53,7 @@ Failure PlanDequantize(const Job& job, CommandRecord& record) {
 
 namespace {
 
+// Converts UInt8 to Int8, or back.
 Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
   record.opType = OpType::TYPECONVERT;
   const Shape input = job.GetInput(), output = job.GetOutput();
@@ -69,7 +71,8 @@ Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
       params.outDataType == kDataOther) {
     return "TypeConvert: Input data type is invalid.";
   }
-  // It only turns the highest bit of each byte.
+  // The DSP only flips the highest bit of each byte, which adds or subtracts 128. Scale and zero
+  // point have to fit that.
   const int32_t distance = params.inDataType == kDataUInt8 ? -128 : 128;
   if (!IsScaleEqual(input.GetScale(), output.GetScale()) ||
       input.GetZeroPoint() + distance != output.GetZeroPoint()) {
@@ -104,6 +107,7 @@ Failure PlanRequantize(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// Converts between 8-bit, 32-bit integer and floating-point elements.
 Failure PlanCast(const Job& job, CommandRecord& record) {
   constexpr char kNoTiles[] = "Cast: TileSetup fails.";
   const Shape input = job.GetInput();
@@ -119,38 +123,39 @@ Failure PlanCast(const Job& job, CommandRecord& record) {
         return kDataUInt8;
     }
   };
-  constexpr uint8_t kSizes[] = {1, 2, 4, 4};
+  constexpr uint8_t kElementSizes[] = {1, 2, 4, 4};  // by DataCode
 
   CastParams params;
   params.input = GetDims3(input);
   params.batch = input[0];
   params.inDataType = getCode(input);
   params.outDataType = getCode(job.GetOutput());
-  const uint32_t inSize = kSizes[params.inDataType], outSize = kSizes[params.outDataType];
+  const uint32_t inSize = kElementSizes[params.inDataType];
+  const uint32_t outSize = kElementSizes[params.outDataType];
   params.inEleSize = inSize;
   params.outEleSize = outSize;
 
-  // The side with the larger elements has the larger bank.
+  // `bankInd` is the bank of the operand. The side with the larger elements has the larger bank.
   const uint32_t banks[] = {job.memory.GetBank(0).size, job.memory.GetBank(1).size};
   params.dramSize[0] = banks[0];
   params.dramSize[1] = banks[1];
   params.bankInd = outSize >= inSize ? banks[1] <= banks[0] : banks[0] <= banks[1];
-  // Two buffers on each.
-  const uint64_t readable = banks[params.bankInd] / 64 * 64 / 2;
-  const uint64_t writable = banks[1 - params.bankInd] / 64 * 64 / 2;
-  if (readable == 0 || writable == 0) return kNoTiles;
+  // Each bank has two buffers: one is transferred while the DSP works with the other.
+  const uint64_t maxInput = AlignDown(banks[params.bankInd]) / 2;
+  const uint64_t maxOutput = AlignDown(banks[1 - params.bankInd]) / 2;
+  if (maxInput == 0 || maxOutput == 0) return kNoTiles;
 
   const uint64_t count = CountElements(Dims3(params.input));
   const uint64_t tiles =
-      std::max(DivideCeil(count * inSize, readable), DivideCeil(count * outSize, writable));
-  const uint64_t tile = DivideCeil(count, tiles);
-  FieldCheck fit;
-  params.TotInSize = fit(count * inSize);
-  params.TotOutSize = fit(count * outSize);
-  params.TotTiles = fit(tiles);
-  params.MaxInTileSize = fit(tile * inSize);
-  params.MaxOutTileSize = fit(tile * outSize);
-  if (!fit.ok) return kNoTiles;
+      std::max(DivideCeil(count * inSize, maxInput), DivideCeil(count * outSize, maxOutput));
+  const uint64_t elementsOfTile = DivideCeil(count, tiles);
+  FieldCheck toField;
+  params.TotInSize = toField(count * inSize);
+  params.TotOutSize = toField(count * outSize);
+  params.TotTiles = toField(tiles);
+  params.MaxInTileSize = toField(elementsOfTile * inSize);
+  params.MaxOutTileSize = toField(elementsOfTile * outSize);
+  if (!toField.ok) return kNoTiles;
   SetOperation(record, OpType::CAST, params);
   return {};
 }

@@ -8,9 +8,9 @@ namespace {
 
 using namespace qir;
 
-// The operands of one convolution are its picture, filter and bias; the DSP also takes a multiplier
-// and a shift for each channel.
-enum Slot : uint32_t { kPicture, kFilter, kBias, kMultipliers, kShifts };
+// The input slots of a convolution's command. The first three hold the layer's operands, in their
+// order. The others are for filters with a scale for each channel: each of these has its factor.
+enum Slot : uint32_t { kImage, kFilter, kBias, kMultipliers, kShifts };
 
 OpType GetOpType(const Layer& layer, const ConvShape& shape) {
   if (layer.Is<TransposeConv2DLayer>()) return OpType::DECONV2D;
@@ -23,24 +23,24 @@ OpType GetOpType(const Layer& layer, const ConvShape& shape) {
   return shape.isPerChannel ? OpType::PCCONV2D : OpType::CONV2D;
 }
 
-// What the records of all convolutions have in common.
+// Fills in what the records of all convolutions have in common.
 template <typename Params>
-Failure FillParams(const Job& job, const ConvShape& shape, FieldCheck& fit, Params& params) {
+Failure FillParams(const Job& job, const ConvShape& shape, FieldCheck& toField, Params& params) {
   params.input = shape.input;
   params.output = shape.output;
   params.batch = shape.batch;
-  params.kernelW = fit(shape.kernelW);
-  params.kernelH = fit(shape.kernelH);
-  const Shape& input = job.layer.GetInput(0)->shape;
-  const Shape& filter = job.layer.GetInput(1)->shape;
+  params.kernelW = toField(shape.kernelW);
+  params.kernelH = toField(shape.kernelH);
+  const Shape& input = job.layer.GetInput(kImage)->shape;
+  const Shape& filter = job.layer.GetInput(kFilter)->shape;
   const Shape& output = job.layer.GetOutput()->shape;
-  if (shape.hasHalves) {
+  if (shape.isFloat16) {
     params.quantizedScale = 1;
     return {};
   }
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
-  // The factors of single channels lie in slots of their own.
+  // The record has room for one factor. Those of single channels are bound to slots of their own.
   for (const float scale : filter.quant.GetScales()) {
     const auto factor = QuantizeConvolutionMultiplier(scale, input.GetScale(), output.GetScale());
     if (!factor) return "Failed multiplier quantization";
@@ -56,13 +56,13 @@ Failure FillParams(const Job& job, const ConvShape& shape, FieldCheck& fit, Para
   return {};
 }
 
-// The window's first tap for the first result, seen from the middle of the window.
+// Writes the stride, and where in the image the middle of the first window lies.
 template <typename Params>
-void FillOffsets(const ConvShape& shape, uint32_t middleX, uint32_t middleY, FieldCheck& fit,
+void FillOffsets(const ConvShape& shape, uint32_t middleX, uint32_t middleY, FieldCheck& toField,
                  Params& params) {
-  params.stride = fit(shape.stride.width);
-  params.offsetX = fit(int64_t{middleX} - shape.padding.left);
-  params.offsetY = fit(int64_t{middleY} - shape.padding.top);
+  params.stride = toField(shape.stride.width);
+  params.offsetX = toField(int64_t{middleX} - shape.padding.left);
+  params.offsetY = toField(int64_t{middleY} - shape.padding.top);
 }
 
 constexpr char kTooLarge[] = "ConvEngine: an attribute doesn't fit the command";
@@ -70,18 +70,18 @@ constexpr char kTooLarge[] = "ConvEngine: an attribute doesn't fit the command";
 Failure PlanPlain(const Job& job, const ConvShape& shape, const FilterBytes& filter,
                   CommandRecord& record) {
   ConvParams params;
-  FieldCheck fit;
-  if (Failure failure = FillParams(job, shape, fit, params); !failure.empty()) return failure;
-  FillOffsets(shape, shape.kernelW / 2, shape.kernelH / 2, fit, params);
+  FieldCheck toField;
+  if (Failure failure = FillParams(job, shape, toField, params); !failure.empty()) return failure;
+  FillOffsets(shape, shape.kernelW / 2, shape.kernelH / 2, toField, params);
   params.numGroups = shape.groups;
   if (job.activation != Activation::kNone) params.flags |= kHasActivation;
-  if (shape.hasHalves) {
-    params.flags |= kHasHalves;
+  if (shape.isFloat16) {
+    params.flags |= kIsFloat16;
     const auto [low, high] = GetBounds<float>(job.activation);
     params.F32_reluMin = low;
     params.F32_reluMax = high;
   }
-  if (!fit.ok) return kTooLarge;
+  if (!toField.ok) return kTooLarge;
   if (Failure failure = PlanTiles(shape, filter, job.memory, params); !failure.empty()) {
     return failure;
   }
@@ -91,16 +91,17 @@ Failure PlanPlain(const Job& job, const ConvShape& shape, const FilterBytes& fil
 
 Failure PlanDilated(const Job& job, const ConvShape& shape, CommandRecord& record) {
   DilatedConvParams params;
-  FieldCheck fit;
-  if (Failure failure = FillParams(job, shape, fit, params); !failure.empty()) return failure;
+  FieldCheck toField;
+  if (Failure failure = FillParams(job, shape, toField, params); !failure.empty()) return failure;
   const auto getMiddle = [](uint32_t dilation, uint32_t kernel) {
     return static_cast<uint32_t>((uint64_t{dilation} * (kernel - 1) + 1) / 2);
   };
   FillOffsets(shape, getMiddle(shape.dilation.width, shape.kernelW),
-              getMiddle(shape.dilation.height, shape.kernelH), fit, params);
-  params.dilation = fit(shape.dilation.width);
+              getMiddle(shape.dilation.height, shape.kernelH), toField, params);
+  params.dilation = toField(shape.dilation.width);
+  // Bit 0: the layer has an activation. Bit 2: it is depthwise.
   params.flags = (job.activation != Activation::kNone) | shape.isDepthwise << 2;
-  if (!fit.ok) return kTooLarge;
+  if (!toField.ok) return kTooLarge;
   if (Failure failure = PlanTiles(shape, job.memory, params); !failure.empty()) return failure;
   SetOperation(record, GetOpType(job.layer, shape), params);
   return {};
@@ -108,20 +109,21 @@ Failure PlanDilated(const Job& job, const ConvShape& shape, CommandRecord& recor
 
 Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& record) {
   DeconvParams params;
-  FieldCheck fit;
-  if (Failure failure = FillParams(job, shape, fit, params); !failure.empty()) return failure;
-  params.strideW = fit(shape.stride.width);
-  params.strideH = fit(shape.stride.height);
-  // Half of what the windows of all pixels reach beyond the result.
+  FieldCheck toField;
+  if (Failure failure = FillParams(job, shape, toField, params); !failure.empty()) return failure;
+  params.strideW = toField(shape.stride.width);
+  params.strideH = toField(shape.stride.height);
+  // All windows together reach over more pixels than the result has. The DSP drops the same number
+  // on both sides; this is the number before the first pixel of the result.
   const auto getOffset = [](uint64_t in, uint64_t out, uint64_t kernel, uint64_t stride) {
     const uint64_t reach = (in - 1) * stride + kernel;
     return reach > out ? (reach - out) / 2 : 0;
   };
   params.offsetLeft =
-      fit(getOffset(shape.input.w, shape.output.w, shape.kernelW, shape.stride.width));
+      toField(getOffset(shape.input.w, shape.output.w, shape.kernelW, shape.stride.width));
   params.offsetTop =
-      fit(getOffset(shape.input.h, shape.output.h, shape.kernelH, shape.stride.height));
-  if (!fit.ok) return kTooLarge;
+      toField(getOffset(shape.input.h, shape.output.h, shape.kernelH, shape.stride.height));
+  if (!toField.ok) return kTooLarge;
   if (shape.padding.left != params.offsetLeft || shape.padding.top != params.offsetTop) {
     return "ConvEngine: the padding should be the same on both sides";
   }
@@ -130,7 +132,7 @@ Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& re
   return {};
 }
 
-bool HasBytes(const Tensor* tensor) {
+bool Is8Bit(const Tensor* tensor) {
   return tensor->shape.IsQuantized() && GetDataTypeSize(tensor->shape.type) == 1;
 }
 
@@ -139,9 +141,9 @@ bool HasBytes(const Tensor* tensor) {
 ConvShape::ConvShape(const Layer& layer)
     : isDepthwise(layer.Is<DepthwiseConv2DLayer>()),
       isPerChannel(layer.UsePerChannelQuant()),
-      hasHalves(layer.GetInput(0)->shape.type == DataType::Float16) {
-  const Shape& in = layer.GetInput(0)->shape;
-  const Shape& filter = layer.GetInput(1)->shape;
+      isFloat16(layer.GetInput(0)->shape.type == DataType::Float16) {
+  const Shape& in = layer.GetInput(kImage)->shape;
+  const Shape& filter = layer.GetInput(kFilter)->shape;
   const Shape& out = layer.GetOutput()->shape;
   if (layer.Is<FullyConnectedLayer>()) {
     const uint32_t results = filter[0], taps = filter.GetNumElements() / results;
@@ -149,10 +151,11 @@ ConvShape::ConvShape(const Layer& layer)
     output = {results, 1, 1};
     batch = in.GetNumElements() / taps;
     kernelW = kernelH = 1;
-    isFilterRaw = !HasBytes(layer.GetInput(0)) || layer.HasDynamicWeight() || !layer.GetConstBias();
+    keepsFilterLayout =
+        !Is8Bit(layer.GetInput(kImage)) || layer.HasDynamicWeight() || !layer.GetConstBias();
     return;
   }
-  const Dimensions input4D = NormalizeTo4D(in), filter4D = NormalizeTo4D(filter);
+  const Dimensions input4D = NormalizeTo4D(in), filter4D = NormalizeTo4D(filter);  // N, H, W, C
   input = GetDims3(input4D);
   output = GetDims3(NormalizeTo4D(out));
   batch = input4D[0];
@@ -166,8 +169,8 @@ ConvShape::ConvShape(const Layer& layer)
 }
 
 FilterBytes::FilterBytes(const Layer& layer)
-    : flip(BaseType(layer.GetInput(1)->shape.type) == DataType::Int8 ? 0 : 0x80) {
-  if (const Constant* constant = AsConstant(layer.GetInput(1))) {
+    : signBit(BaseType(layer.GetInput(kFilter)->shape.type) == DataType::Int8 ? 0 : 0x80) {
+  if (const Constant* constant = AsConstant(layer.GetInput(kFilter))) {
     data = constant->GetValues<uint8_t>();
   }
 }
@@ -176,12 +179,12 @@ Failure PlanConvolution(const Job& job, CommandRecord& record) {
   const Layer& layer = job.layer;
   const ConvShape shape(layer);
   const FilterBytes filter(layer);
-  if (!shape.isFilterRaw) {
+  if (!shape.keepsFilterLayout) {
     const Constant* bias = layer.GetConstBias();
     if (filter.data.empty() || !bias || bias->GetValues<int32_t>().size() != shape.output.d) {
       return "ConvEngine: filter and bias should be constant";
     }
-    if (!HasBytes(layer.GetInput(0)) || !HasBytes(layer.GetOutput())) {
+    if (!Is8Bit(layer.GetInput(kImage)) || !Is8Bit(layer.GetOutput())) {
       return "Encounter unexpected convolution variants.";
     }
   }
@@ -201,26 +204,30 @@ Failure PlanConvolution(const Job& job, CommandRecord& record) {
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands) {
   const Layer& layer = job.layer;
   const ConvShape shape(layer);
-  operands.BindInput(kPicture, layer.GetInput(0));
+  operands.BindInput(kImage, layer.GetInput(kImage));
   const bool isPixelKernel = record.opType == OpType::CONV2D &&
                              GetKernel(record.Get<ConvParams>().flags) == ConvKernel::kPixel;
-  if (shape.isFilterRaw || isPixelKernel) {
-    operands.BindInput(kFilter, layer.GetInput(1));
-    operands.BindInput(kBias, layer.GetInput(2));
+  if (shape.keepsFilterLayout || isPixelKernel) {
+    operands.BindInput(kFilter, layer.GetInput(kFilter));
+    operands.BindInput(kBias, layer.GetInput(kBias));
     return;
   }
+
   ConvData data(layer, shape, record);
   operands.BindInput(kFilter, data.filterSize, std::move(data.fillFilter));
   if (data.fillBias) {
     operands.BindInput(kBias, uint64_t{shape.output.d} * sizeof(int32_t), std::move(data.fillBias));
   } else {
-    operands.BindInput(kBias, layer.GetInput(2));
+    operands.BindInput(kBias, layer.GetInput(kBias));
   }
   if (!shape.isPerChannel) return;
+
+  // A table of the multipliers of all channels, and one of their shifts.
   const auto bindFactors = [&](Slot slot, int32_t FixedPoint::*part) {
     std::vector<int32_t> values;
-    for (const float scale : layer.GetInput(1)->shape.quant.GetScales()) {
-      values.push_back(*QuantizeConvolutionMultiplier(scale, layer.GetInput(0)->shape.GetScale(),
+    for (const float scale : layer.GetInput(kFilter)->shape.quant.GetScales()) {
+      values.push_back(*QuantizeConvolutionMultiplier(scale,
+                                                      layer.GetInput(kImage)->shape.GetScale(),
                                                       layer.GetOutput()->shape.GetScale()).*
                        part);
     }

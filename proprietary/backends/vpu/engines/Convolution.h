@@ -4,40 +4,43 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 
 // What the files about convolutions share: Convolution.cpp fills records, ConvolutionTiles.cpp
-// finds tiles for them, ConvolutionData.cpp lays filters out.
+// chooses kernels and tiles, ConvolutionData.cpp brings filters into the layout of the kernel.
 
 namespace quiren::vpu {
 
-// How the DSP computes a convolution. Each has a filter layout of its own; 2 and 3 share one.
+// The DSP's kernels for convolutions. Most have a filter layout of their own, but kSharedRows and
+// kGeneral have the same, and so have k3x3, k1x1 and kFirstLayer.
 enum class ConvKernel : uint8_t {
-  kWideTiles = 1,  // by 64 channels
-  kSharedRows = 2,
-  kGeneral = 3,
-  kPixel = 4,  // one at a time, from a filter that lies as the graph has it
-  k3x3 = 5,
-  k1x1 = 6,
+  kWideTiles = 1,   // multiplies 64 channels at a time; for windows of up to 16 x 16
+  kSharedRows = 2,  // for windows of any size
+  kGeneral = 3,     // as kSharedRows; slower, but sums may have more than 24 bits
+  kPixel = 4,       // computes one pixel at a time; reads the filter as it lies in the graph
+  k3x3 = 5,         // for a stride of 1
+  k1x1 = 6,         // for a stride of 1
   kDepthwise = 7,
-  kHalfPixel = 8,  // as kPixel, with half precision
-  kFirstLayer = 9,
+  kPixelFloat16 = 8,  // as kPixel, in half precision
+  kFirstLayer = 9,    // for images with 3 channels and a stride of 2
 };
 
-// The bits of a record's `flags` besides the kernel, which takes bits 2 to 5.
+// The bits of `ConvParams::flags`. Bits 2 to 5 hold the kernel.
 enum ConvFlags : uint16_t {
   kHasActivation = 1 << 0,
-  kRepeatsInput = 1 << 1,  // reads the input again for each tile of the filter, not the other way
-  kDoublesWeights = 1 << 6,
-  kHasHalves = 1 << 9,
+  // The DSP reads the operand again for each tile of the filter. Without this flag, it reads the
+  // filter again for each tile of the operand.
+  kRepeatsInput = 1 << 1,
+  kDoublesWeights = 1 << 6,  // the DSP reads the next weights while it computes with others
+  kIsFloat16 = 1 << 9,
 };
 constexpr uint16_t ToFlags(ConvKernel kernel) { return static_cast<uint16_t>(kernel) << 2; }
 constexpr ConvKernel GetKernel(uint16_t flags) { return static_cast<ConvKernel>(flags >> 2 & 0xF); }
 
-// A convolution as the DSP walks over it. A fully connected layer has a picture of one pixel for
-// each row of its input.
+// A convolution as the DSP computes it. For the DSP, a fully connected layer is a convolution of a
+// batch of images with a single pixel, one for each row of the operand.
 struct ConvShape {
   explicit ConvShape(const qir::Layer& layer);
 
   bool IsDilated() const { return dilation != NNSize{1, 1}; }
-  // How many weights each channel of the result has.
+  // Returns the number of taps: the weights that belong to one channel of the result.
   uint64_t GetTaps() const {
     return uint64_t{kernelW} * kernelH * (isDepthwise ? 1 : input.d / groups);
   }
@@ -49,22 +52,26 @@ struct ConvShape {
   NNSize stride{1, 1}, dilation{1, 1};
   NNPadding padding;
   bool isDepthwise;
-  bool isPerChannel;  // the filter is quantised so
-  bool hasHalves;
-  // The filter isn't laid out anew, because the network computes it or because of its type.
-  bool isFilterRaw = false;
+  bool isPerChannel;  // each channel of the filter has its own scale
+  bool isFloat16;
+  // The DSP reads the filter as it lies in the graph. This holds for fully connected layers in half
+  // precision, and for those whose filter or bias the network computes.
+  bool keepsFilterLayout = false;
 };
 
-// The constant filter, each number from -128 on; empty when there is none or it is too short.
+// The weights of a constant filter, as signed numbers. If the filter has unsigned numbers, these
+// are 128 less than the stored ones. `data` is empty if the filter isn't constant or has too little
+// data.
 struct FilterBytes {
   explicit FilterBytes(const qir::Layer& layer);
-  int8_t operator[](uint64_t i) const { return static_cast<int8_t>(data[i] ^ flip); }
+  int8_t operator[](uint64_t i) const { return static_cast<int8_t>(data[i] ^ signBit); }
 
   llvm::ArrayRef<uint8_t> data;
-  uint8_t flip;  // 0x80 for unsigned numbers
+  uint8_t signBit;  // 0x80 if the stored numbers are unsigned, else 0
 };
 
-// These choose the kernel and write tile, flags and banks. They answer a text when nothing fits.
+// These functions choose the kernel, and write tile, flags and banks into the record. They return a
+// message if no tile fits the DSP's local memory.
 Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const LocalMemory& memory,
                   ConvParams& params);
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConvParams& params);

@@ -9,9 +9,9 @@
 namespace quiren::vpu {
 namespace {
 
-constexpr uint32_t kBlock = 64;  // the channels that the DSP multiplies at once
+constexpr uint32_t kBlock = 64;  // the DSP multiplies so many channels at once
 
-// Calls `visit(first, count)` for each tile of the result's channels.
+// Calls `visit(first, count)` for each tile of `tile` channels. The last tile can have fewer.
 template <typename Visit>
 void ForEachTile(uint32_t channels, uint32_t tile, Visit&& visit) {
   for (uint32_t first = 0; first < channels; first += std::min(tile, channels - first)) {
@@ -19,25 +19,28 @@ void ForEachTile(uint32_t channels, uint32_t tile, Visit&& visit) {
   }
 }
 
-// A filter in one of the DSP's layouts. It lies tile by tile; in the graph all weights of one
-// channel are together, but for depthwise filters, where a channel has every n-th one. The
-// destination is all zeros.
+// Writes a filter in the layouts that the DSP reads. The DSP's filters consist of tiles: each has
+// the weights for some channels of the result. The functions write into memory that holds zeros.
+//
+// In the graph, the weights of one channel lie together. Only a depthwise filter has all channels
+// of the first tap, then all channels of the second tap, and so on.
 struct FilterLayout {
   uint64_t GetSharedRowsSize() const {
-    return AlignTo(AlignTo(GetRow(), 4) * shape.kernelH, 8) * shape.output.d;
+    return AlignTo(AlignTo(GetTapsOfRow(), 4) * shape.kernelH, 8) * shape.output.d;
   }
-  uint64_t GetRow() const { return uint64_t{shape.kernelW} * (shape.input.d / shape.groups); }
-  uint32_t GetTiles() const { return DivideCeil(shape.output.d, tile); }
+  uint64_t GetTapsOfRow() const { return uint64_t{shape.kernelW} * (shape.input.d / shape.groups); }
+  uint32_t GetTileCount() const { return DivideCeil(shape.output.d, tile); }
 
-  // One weight of each of these channels.
+  // Copies one weight, that of `tap`, for each of `count` channels.
   void CopyWeights(uint64_t tap, uint32_t first, uint32_t count, uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
     const uint8_t* weights = &filter.data[first * taps + tap];
-    const uint8_t flip = filter.flip;  // the destination could be anything, for the compiler
-    for (uint64_t i = 0; i < count; ++i) destination[i] = weights[i * taps] ^ flip;
+    // As far as the compiler knows, writing to `destination` could change the member.
+    const uint8_t signBit = filter.signBit;
+    for (uint64_t i = 0; i < count; ++i) destination[i] = weights[i * taps] ^ signBit;
   }
 
-  // For each weight of a channel a row of all the tile's channels.
+  // Each tile is [tap][channel], with the channels filled up to a multiple of kBlock.
   void WriteWideTiles(uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
@@ -51,33 +54,34 @@ struct FilterLayout {
     });
   }
 
-  // Rows are filled up to multiples of four weights. Of each four the first two go to the first
-  // half of a block's data, the others to the second half.
+  // Each block of up to kBlock channels is [half][row][tap][channel]. Rows of the window are filled
+  // up to a multiple of four taps. Of each four, the first two lie in the first half of the block,
+  // the others in the second half.
   void WriteSharedRows(uint8_t* destination) const {
-    const uint32_t inGroup = shape.output.d / shape.groups;
-    const uint64_t row = GetRow();
-    const uint64_t half = GetSharedRowsSize() / shape.output.d / 2;
+    const uint32_t channelsOfGroup = shape.output.d / shape.groups;
+    const uint64_t tapsOfRow = GetTapsOfRow();
+    const uint64_t halfOfChannel = GetSharedRowsSize() / shape.output.d / 2;
     const auto writeBlock = [&](uint32_t first, uint32_t count) {
-      uint8_t* halves[] = {destination, destination + half * count};
+      uint8_t* halves[] = {destination, destination + halfOfChannel * count};
       for (uint64_t y = 0; y < shape.kernelH; ++y) {
-        for (uint64_t x = 0; x < AlignTo(row, 4); ++x) {
+        for (uint64_t x = 0; x < AlignTo(tapsOfRow, 4); ++x) {
           uint8_t*& target = halves[x % 4 / 2];
-          if (x < row) CopyWeights(y * row + x, first, count, target);
+          if (x < tapsOfRow) CopyWeights(y * tapsOfRow + x, first, count, target);
           target += count;
         }
       }
-      destination += 2 * half * count;
+      destination += 2 * halfOfChannel * count;
     };
     for (uint32_t group = 0; group < shape.groups; ++group) {
-      ForEachTile(inGroup, tile, [&](uint32_t first, uint32_t count) {
+      ForEachTile(channelsOfGroup, tile, [&](uint32_t first, uint32_t count) {
         ForEachTile(count, kBlock, [&](uint32_t block, uint32_t blockCount) {
-          writeBlock(group * inGroup + first + block, blockCount);
+          writeBlock(group * channelsOfGroup + first + block, blockCount);
         });
       });
     }
   }
 
-  // Plane by plane for each channel.
+  // The filter is [channel of the result][channel of the image][row][column].
   void WritePlanes(uint8_t* destination) const {
     const uint64_t plane = uint64_t{shape.kernelW} * shape.kernelH, depth = shape.input.d;
     for (uint64_t i = 0; i < shape.output.d; ++i) {
@@ -87,6 +91,7 @@ struct FilterLayout {
     }
   }
 
+  // Each tile is [tap][channel], with the channels filled up to a multiple of `alignment`.
   void WriteDepthwise(uint8_t* destination, uint32_t alignment) const {
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
       for (uint64_t tap = 0; tap < shape.GetTaps(); ++tap) {
@@ -96,6 +101,7 @@ struct FilterLayout {
     });
   }
 
+  // Each tile is [channel of the image][column][row][channel of the result].
   void WriteDilated(uint8_t* destination) const {
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
@@ -113,47 +119,51 @@ struct FilterLayout {
     });
   }
 
-  // Turned by half a turn. Behind each tile's weights lies what the zero points add to each sum:
-  // with a stride, which weights meet in a pixel depends on where it lies.
+  // Each tile is [channel][tap], with every window turned by 180 degrees. Behind it lies what the
+  // zero points add to the sums. With a stride, a pixel of the result gets only some taps of the
+  // window. Which ones depends on the pixel's phase, its position modulo the stride, so there is a
+  // correction for each phase and channel.
   void WriteTransposed(uint8_t* destination, const DeconvParams& params) const {
     const uint32_t strideW = shape.stride.width, strideH = shape.stride.height;
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
+    // (position - offset) % stride, without a negative number.
     const auto getPhase = [](uint32_t position, uint32_t offset, uint32_t stride) {
       return (position + uint64_t{stride} * offset - offset) % stride;
     };
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
-      std::vector<uint32_t> sums(uint64_t{strideH} * strideW * count);
+      std::vector<uint32_t> corrections(uint64_t{strideH} * strideW * count);
       for (uint32_t i = 0; i < count; ++i) {
         for (uint32_t y = 0; y < shape.kernelH; ++y) {
           for (uint32_t x = 0; x < shape.kernelW; ++x) {
-            const uint64_t pixel = uint64_t{y} * shape.kernelW + x;
-            const uint64_t turned = uint64_t{shape.kernelW} * shape.kernelH - 1 - pixel;
+            const uint64_t position = uint64_t{y} * shape.kernelW + x;
+            const uint64_t turned = uint64_t{shape.kernelW} * shape.kernelH - 1 - position;
             uint32_t sum = 0;
             for (uint64_t c = 0; c < depth; ++c) {
-              const int8_t weight = filter[(uint64_t{first} + i) * taps + pixel * depth + c];
+              const int8_t weight = filter[(uint64_t{first} + i) * taps + position * depth + c];
               destination[i * taps + turned * depth + c] = weight;
               sum += weight;
             }
             const uint64_t phase = getPhase(y, params.offsetTop, strideH) * strideW +
                                    getPhase(x, params.offsetLeft, strideW);
-            sums[phase * count + i] -=
+            corrections[phase * count + i] -=
                 (sum + (128 - params.zeroPtCoeff) * static_cast<uint32_t>(depth)) *
                 params.zeroPtInput;
           }
         }
       }
       destination += AlignTo(count * taps, 4);
-      std::memcpy(destination, sums.data(), sums.size() * sizeof(uint32_t));
-      destination += sums.size() * sizeof(uint32_t);
+      std::memcpy(destination, corrections.data(), corrections.size() * sizeof(uint32_t));
+      destination += corrections.size() * sizeof(uint32_t);
     });
   }
 
   ConvShape shape;
   FilterBytes filter;
-  uint32_t tile;
+  uint32_t tile;  // channels of the result
 };
 
-// Calls one of the layout's functions, with what it needs besides the destination.
+// Returns a function that fills memory with zeros and then calls `write`, one of FilterLayout's
+// functions, with the given arguments.
 template <typename Write, typename... Arguments>
 dla::ObjectFiller MakeFiller(const FilterLayout& layout, Write write, Arguments... arguments) {
   return [=](uint8_t* destination, uint64_t size) {
@@ -162,15 +172,18 @@ dla::ObjectFiller MakeFiller(const FilterLayout& layout, Write write, Arguments.
   };
 }
 
-// The DSP sums up (x - 128) * w, or x * w, with signed weights, and adds what the filter's zero
-// point makes of the picture. The rest of (x - zero point) * (w - zero point) goes into the bias.
-// Sums wrap at 32 bits.
+// Returns a function that writes the bias together with what the zero points add to each sum.
+//
+// A convolution sums up (x - zx) * (w - zw) for pixels x and weights w with the zero points zx and
+// zw. The DSP computes x * w, or (x - 128) * w if `isImageShifted`, and also subtracts zw * x. What
+// is missing doesn't depend on the image. Sums may wrap around at 32 bits.
 dla::ObjectFiller MakeBiasFiller(const qir::Layer& layer, const FilterLayout& layout,
-                                 const ConvParams& params, bool isPictureShifted) {
+                                 const ConvParams& params, bool isImageShifted) {
   const int32_t* bias = layer.GetConstBias()->GetValues<int32_t>().data();
   return [=](uint8_t* destination, uint64_t size) {
     const uint64_t taps = layout.shape.GetTaps();
     const uint32_t zeroPoint = params.zeroPtInput;
+    // FilterBytes gives weights without their offset of 128, so the zero point has none either.
     const uint32_t filterZeroPoint =
         layout.shape.isPerChannel ? 0 : uint32_t{params.zeroPtCoeff} - 128;
     for (uint64_t i = 0; i < size / sizeof(int32_t); ++i) {
@@ -178,7 +191,7 @@ dla::ObjectFiller MakeBiasFiller(const qir::Layer& layer, const FilterLayout& la
       for (uint64_t tap = i * taps; tap < (i + 1) * taps; ++tap) sum += layout.filter[tap];
       uint32_t value = static_cast<uint32_t>(bias[i]) - sum * zeroPoint +
                        filterZeroPoint * zeroPoint * static_cast<uint32_t>(taps);
-      if (isPictureShifted) value += sum * 128;
+      if (isImageShifted) value += sum * 128;
       std::memcpy(destination + i * sizeof value, &value, sizeof value);
     }
   };
@@ -187,9 +200,10 @@ dla::ObjectFiller MakeBiasFiller(const qir::Layer& layer, const FilterLayout& la
 }  // namespace
 
 ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const CommandRecord& record) {
-  FilterLayout layout{shape, FilterBytes(layer), 0};
+  FilterLayout layout{shape, FilterBytes(layer), /*tile=*/0};
   const uint64_t taps = shape.GetTaps();
   if (record.opType == OpType::DECONV2D) {
+    // The weights of each tile, and a correction of 4 bytes for each phase and channel.
     const auto params = record.Get<DeconvParams>();
     layout.tile = params.tile.d;
     filterSize = 0;
@@ -202,8 +216,9 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
   }
   if (shape.IsDilated()) {
     layout.tile = record.Get<DilatedConvParams>().tile.d;
-    filterSize = taps * layout.tile * layout.GetTiles();
-    fillFilter = shape.isDepthwise ? MakeFiller(layout, &FilterLayout::WriteDepthwise, 1)
+    filterSize = taps * layout.tile * layout.GetTileCount();
+    fillFilter = shape.isDepthwise ? MakeFiller(layout, &FilterLayout::WriteDepthwise,
+                                                /*alignment=*/1)
                                    : MakeFiller(layout, &FilterLayout::WriteDilated);
     return;
   }
@@ -213,13 +228,13 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
   layout.tile = params.tile.d;
   switch (kernel) {
     case ConvKernel::kWideTiles:
-      filterSize = taps * layout.GetTiles() * AlignTo(layout.tile, kBlock);
+      filterSize = taps * layout.GetTileCount() * AlignTo(layout.tile, kBlock);
       fillFilter = MakeFiller(layout, &FilterLayout::WriteWideTiles);
       break;
     case ConvKernel::kDepthwise:
-      filterSize = taps * layout.GetTiles() * AlignTo(layout.tile, kBlock);
+      filterSize = taps * layout.GetTileCount() * AlignTo(layout.tile, kBlock);
       fillFilter = MakeFiller(layout, &FilterLayout::WriteDepthwise, kBlock);
-      return;
+      return;  // the DSP takes the bias as it is
     case ConvKernel::kSharedRows:
     case ConvKernel::kGeneral:
       filterSize = layout.GetSharedRowsSize();
@@ -230,8 +245,8 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
       fillFilter = MakeFiller(layout, &FilterLayout::WritePlanes);
       break;
   }
-  const bool isPictureShifted = kernel <= ConvKernel::kGeneral;
-  fillBias = MakeBiasFiller(layer, layout, params, isPictureShifted);
+  const bool isImageShifted = kernel <= ConvKernel::kGeneral;
+  fillBias = MakeBiasFiller(layer, layout, params, isImageShifted);
 }
 
 }  // namespace quiren::vpu

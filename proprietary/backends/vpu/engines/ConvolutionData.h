@@ -5,14 +5,15 @@
 
 namespace quiren::vpu {
 
-// Filter and bias of a planned convolution as the DSP reads them. The functions keep copies of
-// numbers, and pointers to the constants alone.
+// Filter and bias of a planned convolution as the DSP reads them. The two functions can be called
+// when the layer and the record no longer exist, but they still need the data of the constants.
 struct ConvData {
   ConvData(const qir::Layer& layer, const ConvShape& shape, const CommandRecord& record);
 
-  uint64_t filterSize;
+  uint64_t filterSize;  // in bytes
   dla::ObjectFiller fillFilter;
-  // With what the zero points add to each sum. Null when the DSP takes the bias as it is.
+  // Adds to the bias what the zero points contribute to each sum. It is nullptr if the DSP takes
+  // the bias as it is: then it computes this itself, or finds it behind the weights.
   dla::ObjectFiller fillBias;
 };
 

@@ -12,20 +12,25 @@
 namespace quiren::vpu {
 namespace {
 
+constexpr uint32_t kBlock = 64;  // the DSP multiplies so many channels at once
+
+// How many tiles a result is cut into along each axis.
 struct TileCount {
   TileCount(const Dims3& whole, const Dims3& tile)
       : d(DivideCeil(whole.d, tile.d)),
         w(DivideCeil(whole.w, tile.w)),
         h(DivideCeil(whole.h, tile.h)) {}
+  // Returns the number of tiles that cover the columns and rows of all images.
   uint64_t GetPlanes(uint32_t batch) const { return w * h * batch; }
   uint64_t GetAll() const { return d * w * h; }
 
   uint64_t d, w, h;
 };
 
-// The memory that one tile needs, in bytes. What is doubled is filled while the other is in use.
+// The buffers that the DSP needs in its local memory for one tile, with their sizes in bytes. Where
+// `doubles...` is set there are two of them: the DSP transfers one while it works with the other.
 struct TileBuffers {
-  // In the order that the DSP knows.
+  // Returns the sizes in the order in which the record's `banks_info` counts the buffers.
   llvm::SmallVector<uint64_t, 10> GetSizes() const {
     llvm::SmallVector<uint64_t, 10> sizes;
     const auto add = [&](uint64_t size, bool isNeeded = true) {
@@ -45,33 +50,37 @@ struct TileBuffers {
   }
 
   uint64_t bias = 0, input = 0, output = 0, weights = 0, accumulator = 0;
-  uint64_t factors = 0;  // of each channel: a table of multipliers and one of shifts
+  uint64_t factors = 0;  // the size of each of two tables: multipliers and shifts of all channels
   bool hasAccumulator = true;
   bool doublesInput = false, doublesOutput = false, doublesWeights = false;
 };
 
-bool Exceeds(const BanksInfo& capacity, llvm::ArrayRef<uint64_t> sizes) {
+bool ExceedsMemory(const BanksInfo& capacity, llvm::ArrayRef<uint64_t> sizes) {
   return std::accumulate(sizes.begin(), sizes.end(), uint64_t{0}) >
          uint64_t{capacity.bank0total} + capacity.bank1total;
 }
 
-std::optional<BanksInfo> Place(const TileBuffers& buffers, const BanksInfo& capacity) {
+// Assigns the buffers to the banks of local memory. Returns std::nullopt if they don't fit.
+std::optional<BanksInfo> AssignBuffers(const TileBuffers& buffers, const BanksInfo& capacity) {
   const auto sizes = buffers.GetSizes();
-  if (Exceeds(capacity, sizes)) return std::nullopt;
+  if (ExceedsMemory(capacity, sizes)) return std::nullopt;
   return AssignBanksSplitFirst(sizes, capacity);
 }
 
-// Visits planes from the whole one down: fewer and fewer rows, then parts of one row. Leaves out
-// those for which there is too little memory; but for the whole one, each takes more than the next.
-// Stops, and answers true, when `visit` does.
+// Calls `visit` for tiles with `d` channels, from large to small: the whole plane, fewer and fewer
+// of its rows, then parts of a single row. Returns true as soon as `visit` does.
+//
+// Leaves out the tiles for which `exceeds` says that they need too much memory. Smaller tiles need
+// less, which allows a binary search. This doesn't hold for the whole plane: it can need less than
+// smaller tiles, because a single tile has no double buffering. So it is always visited.
 template <typename Exceeds, typename Visit>
 bool VisitPlanes(const Dims3& whole, uint32_t d, Exceeds&& exceeds, Visit&& visit) {
   if (visit(Dims3{d, whole.w, whole.h})) return true;
   const auto visitParts = [&](uint32_t extent, auto makeTile) {
     const auto parts = std::views::iota(1u, extent);
-    const auto end = std::ranges::partition_point(
+    const auto firstTooLarge = std::ranges::partition_point(
         parts, [&](uint32_t part) { return !exceeds(makeTile(part)); });
-    for (uint32_t part = end - parts.begin(); part > 0; --part) {
+    for (uint32_t part = firstTooLarge - parts.begin(); part > 0; --part) {
       if (visit(makeTile(part))) return true;
     }
     return false;
@@ -81,33 +90,40 @@ bool VisitPlanes(const Dims3& whole, uint32_t d, Exceeds&& exceeds, Visit&& visi
   return visitParts(whole.h, takeRows) || visitParts(whole.w, takeColumns);
 }
 
-// Tries the candidates for one convolution without dilation.
+// Returns whether the DSP has less to read when it reads the operand again for each tile of the
+// filter. The alternative is to read the filter again for each tile of the operand.
+bool ShouldRepeatInput(const TileCount& count, uint64_t planes, uint64_t inputSize,
+                       uint64_t weightsSize) {
+  return (planes - 1) * count.d * weightsSize >= (count.d - 1) * planes * inputSize;
+}
+
+// Searches kernel and tile for a convolution without dilation.
 class ConvTiler {
  public:
   struct Choice {
     ConvKernel kernel;
     bool doublesWeights;
     Dims3 tile;
-    float cost;
+    float cost;  // in cycles
     BanksInfo banks;
   };
 
   ConvTiler(const ConvShape& shape, const LocalMemory& memory)
       : shape_(shape),
         capacity_(memory.GetCapacity()),
-        // The filter's weights for one channel of the result, as the kernels 2 and 3 have them.
         filterSize_(
             AlignTo(AlignTo(uint64_t{shape.input.d} * shape.kernelW, 4) * shape.kernelH, 8)) {}
 
-  // Nothing: the kernel can't do it, or not with a tile of this size.
+  // Returns std::nullopt if the kernel can't compute the convolution, or not with this tile.
   std::optional<TileBuffers> GetBuffers(ConvKernel kernel, const Dims3& tile,
                                         bool doublesWeights) const;
 
-  bool Exceeds(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
+  bool ExceedsMemory(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
     const auto buffers = GetBuffers(kernel, tile, doublesWeights);
-    return buffers && vpu::Exceeds(capacity_, buffers->GetSizes());
+    return buffers && vpu::ExceedsMemory(capacity_, buffers->GetSizes());
   }
 
+  // Returns std::nullopt if the kernel can't use this tile or if the tile doesn't fit.
   std::optional<Choice> TryTile(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
     const auto buffers = GetBuffers(kernel, tile, doublesWeights);
     if (!buffers) return std::nullopt;
@@ -116,15 +132,16 @@ class ConvTiler {
         kernel == ConvKernel::kFirstLayer) {
       capacity.banksMode = kSplitBanks;
     }
-    const auto banks = Place(*buffers, capacity);
+    const auto banks = AssignBuffers(*buffers, capacity);
     if (!banks) return std::nullopt;
-    return Choice{kernel, doublesWeights, tile, 0, *banks};
+    return Choice{kernel, doublesWeights, tile, /*cost=*/0, *banks};
   }
 
-  // The cheapest tile for a kernel: the whole result if it fits.
+  // Returns the tile with which the kernel needs the fewest cycles: the whole result if it fits.
+  // Tiles have multiples of `depthStep` channels.
   std::optional<Choice> FindCheapest(ConvKernel kernel, uint32_t depthStep = 1) const;
 
-  // The first that fits, with as many channels as possible.
+  // These two return the first tile that fits, with as many channels as possible.
   std::optional<Choice> FindPixel(ConvKernel kernel) const;
   std::optional<Choice> FindDepthwise() const;
 
@@ -133,45 +150,48 @@ class ConvTiler {
 
   const ConvShape& shape_;
   BanksInfo capacity_;
-  uint64_t filterSize_;
+  uint64_t filterSize_;  // of one channel of the result, in bytes, for kSharedRows and kGeneral
 };
 
 std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3& tile,
                                                  bool doublesWeights) const {
   const TileCount count(shape_.output, tile);
   const uint64_t depth = shape_.input.d;
+  // The pixels that the windows of a tile cover.
   const uint64_t window = (uint64_t{tile.w - 1} * shape_.stride.width + shape_.kernelW) *
                           (uint64_t{tile.h - 1} * shape_.stride.width + shape_.kernelH);
   const uint64_t kernelPlane = uint64_t{shape_.kernelW} * shape_.kernelH;
   const uint64_t plane = uint64_t{tile.w} * tile.h;
-  const bool isAlone = count.GetPlanes(shape_.batch) == 1;
+  const bool isSinglePlane = count.GetPlanes(shape_.batch) == 1;
 
   TileBuffers buffers;
   buffers.bias = uint64_t{shape_.output.d} * 4;
   buffers.output = plane * tile.d;
   buffers.factors = shape_.isPerChannel ? buffers.bias : 0;
   if (kernel == ConvKernel::kDepthwise) {
+    // A tile reads only its own channels of the image.
     buffers.hasAccumulator = false;
     buffers.input = window * tile.d;
-    buffers.weights = kernelPlane * AlignTo(tile.d, 64);
+    buffers.weights = kernelPlane * AlignTo(tile.d, kBlock);
     buffers.doublesWeights = count.d > 1;
-    buffers.doublesInput = buffers.doublesOutput = count.d > 1 || !isAlone;
+    buffers.doublesInput = buffers.doublesOutput = count.d > 1 || !isSinglePlane;
     return buffers;
   }
 
   buffers.input = window * depth;
   buffers.weights = kernelPlane * depth * tile.d;
-  buffers.doublesInput = !isAlone;
-  buffers.doublesOutput = count.d > 1 || !isAlone;
+  buffers.doublesInput = !isSinglePlane;
+  buffers.doublesOutput = count.d > 1 || !isSinglePlane;
   buffers.doublesWeights = count.d > 1 && doublesWeights;
   switch (kernel) {
     case ConvKernel::kWideTiles:
       if (plane == 1) return std::nullopt;
-      buffers.weights = kernelPlane * depth * AlignTo(tile.d, 64);
+      buffers.weights = kernelPlane * depth * AlignTo(tile.d, kBlock);
       buffers.accumulator = shape_.isPerChannel ? 0 : plane * 4;
       break;
     case ConvKernel::kSharedRows:
     case ConvKernel::kGeneral: {
+      // These kernels compute four pixels at a time.
       if (plane < 4 && !shape_.isPerChannel && shape_.groups == 1) return std::nullopt;
       const uint64_t pixels = AlignTo(plane, 4);
       buffers.accumulator = pixels * 4;
@@ -187,13 +207,16 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
     case ConvKernel::k3x3:
     case ConvKernel::k1x1:
     case ConvKernel::kFirstLayer: {
-      const uint64_t odd = depth | 1;
-      if (odd * 31 >= 65536 || uint64_t{tile.d} * 31 >= 65536) return std::nullopt;
-      buffers.input = window * odd;
+      // In local memory, the image has an odd number of channels. 31 pixels of the image, or of the
+      // result, have to take less than 64 KB.
+      const uint64_t oddDepth = depth | 1;
+      if (oddDepth * 31 >= 65536 || uint64_t{tile.d} * 31 >= 65536) return std::nullopt;
+      buffers.input = window * oddDepth;
       buffers.accumulator = window * depth + plane * 4;
       break;
     }
-    case ConvKernel::kHalfPixel:
+    case ConvKernel::kPixelFloat16:
+      // The sizes above are for 8-bit data and a 32-bit bias.
       buffers.bias /= 2;
       buffers.input *= 2;
       buffers.output *= 2;
@@ -205,10 +228,10 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
   return buffers;
 }
 
-// In cycles, as measured on the DSP.
+// Estimates how many cycles the DSP needs for one tile.
 float ConvTiler::EstimateCost(ConvKernel kernel, const Dims3& tile) const {
   const uint64_t depth = shape_.input.d, kernelH = shape_.kernelH, row = depth * shape_.kernelW;
-  const uint64_t blocks = (tile.d + 63) / 64, columnBlocks = (tile.w + 63) / 64;
+  const uint64_t blocks = (tile.d + 63) / kBlock, columnBlocks = (tile.w + 63) / 64;
   const uint64_t plane = uint64_t{tile.w} * tile.h;
   const uint64_t halfW = (uint64_t{tile.w} + 1) / 2, halfH = (uint64_t{tile.h} + 1) / 2;
   const uint64_t halfD = (uint64_t{tile.d} + 1) / 2;
@@ -216,19 +239,23 @@ float ConvTiler::EstimateCost(ConvKernel kernel, const Dims3& tile) const {
     case ConvKernel::kSharedRows:
     case ConvKernel::kGeneral: {
       const uint64_t start = (3 * kernelH + (filterSize_ + 63) / 64) * 4 + 56;
-      const double block = kernel == ConvKernel::kSharedRows
-                               ? (filterSize_ / 4 + 1) * 8.2 * 0.5 + 61.0
-                               : (filterSize_ / 4 + 61) / 62 * 28 + filterSize_ / 8 * 8.2 + 123.0;
-      return static_cast<float>((start + block * blocks + 115.0) * ((plane + 3) / 4) + 125.0);
+      const double cyclesOfBlock =
+          kernel == ConvKernel::kSharedRows
+              ? (filterSize_ / 4 + 1) * 8.2 * 0.5 + 61.0
+              : (filterSize_ / 4 + 61) / 62 * 28 + filterSize_ / 8 * 8.2 + 123.0;
+      return static_cast<float>((start + cyclesOfBlock * blocks + 115.0) * ((plane + 3) / 4) +
+                                125.0);
     }
     case ConvKernel::kWideTiles: {
-      const float x = row / 4;
+      // The estimate has the form of nested loops. The innermost one has a step for every four taps
+      // of a row, which costs a. The loops around it add b, c and so on, from the inside out.
+      const float steps = row / 4;
       if (shape_.kernelW == 1 && kernelH == 1) {
         const auto [a, b, c, d, e] =
             depth % 4 != 0
                 ? std::array{4.58488786f, 118.17603777f, 33.32729354f, 74.5587789f, 56.5491165f}
                 : std::array{4.56608672f, 100.66974692f, 28.02605354f, 82.13547351f, 53.6597693f};
-        return (((a * x + b + 39.0f) * halfW + c) * halfH + d) * blocks + e +
+        return (((a * steps + b + 39.0f) * halfW + c) * halfH + d) * blocks + e +
                ((2 * depth + 126) / 64 + 35) * plane;
       }
       const auto [a, b, c, d, e, f] = row % 4 != 0
@@ -236,7 +263,7 @@ float ConvTiler::EstimateCost(ConvKernel kernel, const Dims3& tile) const {
                                                        7.4981325f,  1.32380411f,  2.1639086f}
                                           : std::array{4.26073724f, 50.45233397f, 62.05437559f,
                                                        7.04195927f, 1.2839801f,   2.11535784f};
-      return f + (e + (d + (c + (b + a * x) * kernelH) * halfW) * halfH) * blocks +
+      return f + (e + (d + (c + (b + a * steps) * kernelH) * halfW) * halfH) * blocks +
              plane * (((row + 63) / 64 + 9) * kernelH + 15);
     }
     case ConvKernel::k3x3:
@@ -253,11 +280,14 @@ float ConvTiler::EstimateCost(ConvKernel kernel, const Dims3& tile) const {
 
 std::optional<ConvTiler::Choice> ConvTiler::FindCheapest(ConvKernel kernel,
                                                          uint32_t depthStep) const {
+  constexpr float kCyclesOfAnyTile = 1276.0f, kMaxCost = 1e31f;
   const Dims3& whole = shape_.output;
-  if (auto choice = TryTile(kernel, whole, true)) {
+  if (auto choice = TryTile(kernel, whole, /*doublesWeights=*/true)) {
     choice->cost = EstimateCost(kernel, whole);
     return choice;
   }
+  // Tiles with two buffers for the weights come first. `load` is how long it takes to read them.
+  // The estimate for a single buffer leaves this out.
   std::optional<Choice> best;
   const uint64_t weights = uint64_t{shape_.kernelH} * shape_.kernelW * shape_.input.d;
   for (const bool doublesWeights : {true, false}) {
@@ -266,19 +296,21 @@ std::optional<ConvTiler::Choice> ConvTiler::FindCheapest(ConvKernel kernel,
       const uint64_t load = doublesWeights ? (depth * weights + 15) / 16 + 256 : 0;
       const auto getCost = [&](const Dims3& tile) {
         const TileCount count(whole, tile);
-        return load * count.d + (EstimateCost(kernel, tile) + 1276.0f) * count.GetAll();
+        return load * count.d + (EstimateCost(kernel, tile) + kCyclesOfAnyTile) * count.GetAll();
       };
-      // The parts of a plane cost more than the whole one.
+      // Tiles with only a part of the plane cost more than those with the whole plane.
       if (best && getCost({depth, whole.w, whole.h}) >= best->cost) continue;
-      const auto exceeds = [&](const Dims3& tile) { return Exceeds(kernel, tile, doublesWeights); };
+      const auto exceeds = [&](const Dims3& tile) {
+        return ExceedsMemory(kernel, tile, doublesWeights);
+      };
       VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
         const float cost = getCost(tile);
-        if (cost >= (best ? best->cost : 1e31f)) return false;
+        if (cost >= (best ? best->cost : kMaxCost)) return false;
         if (auto choice = TryTile(kernel, tile, doublesWeights)) {
           best = choice;
           best->cost = cost;
         }
-        return false;
+        return false;  // goes on with the next tile
       });
     }
   }
@@ -287,40 +319,43 @@ std::optional<ConvTiler::Choice> ConvTiler::FindCheapest(ConvKernel kernel,
 
 std::optional<ConvTiler::Choice> ConvTiler::FindPixel(ConvKernel kernel) const {
   for (uint32_t d = shape_.output.d; d > 0; --d) {
-    if (const auto choice = TryTile(kernel, {d, 1, 1}, true)) return choice;
+    if (const auto choice = TryTile(kernel, {d, 1, 1}, /*doublesWeights=*/true)) return choice;
   }
   return std::nullopt;
 }
 
 std::optional<ConvTiler::Choice> ConvTiler::FindDepthwise() const {
+  constexpr uint32_t kDepthStep = 32;
   std::optional<Choice> choice;
-  for (uint64_t d = AlignTo(shape_.output.d, 32); d > 0 && !choice; d -= 32) {
+  for (uint64_t d = AlignTo(shape_.output.d, kDepthStep); d > 0 && !choice; d -= kDepthStep) {
     const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, shape_.output.d));
     const auto exceeds = [&](const Dims3& tile) {
-      return Exceeds(ConvKernel::kDepthwise, tile, false);
+      return ExceedsMemory(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
     };
     VisitPlanes(shape_.output, depth, exceeds, [&](const Dims3& tile) {
-      choice = TryTile(ConvKernel::kDepthwise, tile, false);
+      choice = TryTile(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
       return choice.has_value();
     });
   }
   return choice;
 }
 
-// Whether sums of products stay within the 24 bits in which the fast kernels add them up, whatever
-// the picture.
-bool FitsAccumulator(const ConvShape& shape, const FilterBytes& filter) {
-  constexpr uint32_t kLimit = (1 << 23) / 128;
+// Returns whether all sums of products fit in 24 bits, whatever the image. The fast kernels add
+// with so many bits.
+bool DoSumsFit24Bits(const ConvShape& shape, const FilterBytes& filter) {
+  constexpr uint32_t kMaxPixel = 128, kMaxWeight = 128;  // as absolute values
+  constexpr uint32_t kLimit = (1 << 23) / kMaxPixel;     // for the sum of a channel's weights
   const uint64_t taps = shape.GetTaps();
-  if (taps * 128 < kLimit) return true;
+  if (taps * kMaxWeight < kLimit) return true;
   for (uint64_t begin = 0; begin < filter.data.size(); begin += taps) {
-    uint32_t sum = 0;  // wraps only for more weights than the DSP has memory for
+    uint32_t sum = 0;  // has enough bits for any filter that fits the DSP's memory
     for (uint64_t i = begin; i < begin + taps; ++i) sum += std::abs(filter[i]);
     if (sum >= kLimit) return false;
   }
   return true;
 }
 
+// Returns whether ConvKernel::kFirstLayer can compute the convolution.
 bool IsFirstLayer(const ConvShape& shape) {
   if (shape.input.d != 3 || shape.stride.width != 2 || shape.kernelW != shape.kernelH) return false;
   return shape.kernelW == 3 || (shape.kernelW == 7 && shape.output.d >= 64);
@@ -328,34 +363,36 @@ bool IsFirstLayer(const ConvShape& shape) {
 
 std::optional<ConvTiler::Choice> ChooseKernel(const ConvShape& shape, const FilterBytes& filter,
                                               const ConvTiler& tiler) {
-  if (shape.isFilterRaw) {
-    return tiler.FindPixel(shape.hasHalves ? ConvKernel::kHalfPixel : ConvKernel::kPixel);
+  if (shape.keepsFilterLayout) {
+    return tiler.FindPixel(shape.isFloat16 ? ConvKernel::kPixelFloat16 : ConvKernel::kPixel);
   }
   const bool isPlain = !shape.isPerChannel && shape.groups == 1;
   const bool isFirst = isPlain && IsFirstLayer(shape);
   std::optional<ConvTiler::Choice> best;
-  const auto consider = [&](ConvKernel kernel, uint32_t depthStep = 1) {
+  const auto tryKernel = [&](ConvKernel kernel, uint32_t depthStep = 1) {
     const auto choice = tiler.FindCheapest(kernel, depthStep);
     if (choice && (!best || choice->cost < best->cost)) best = choice;
   };
-  if (FitsAccumulator(shape, filter)) {
+  if (DoSumsFit24Bits(shape, filter)) {
     if (isFirst) {
-      consider(ConvKernel::kFirstLayer);
+      tryKernel(ConvKernel::kFirstLayer);
       return best;
     }
-    consider(ConvKernel::kSharedRows);
+    tryKernel(ConvKernel::kSharedRows);
     if (shape.groups == 1 && shape.kernelW <= 16 && shape.kernelH <= 16) {
-      consider(ConvKernel::kWideTiles, 64);
+      tryKernel(ConvKernel::kWideTiles, kBlock);
     }
+    // The kernels for small windows are only worth trying if a tile has few channels.
     if (isPlain && shape.stride.width == 1) {
       const uint32_t depth =
           best && best->kernel == ConvKernel::kWideTiles ? best->tile.d : shape.output.d;
-      if (shape.kernelW == 3 && shape.kernelH == 3 && depth < 49) consider(ConvKernel::k3x3);
+      if (shape.kernelW == 3 && shape.kernelH == 3 && depth < 49) tryKernel(ConvKernel::k3x3);
       if (shape.kernelW == 1 && shape.kernelH == 1 && depth < 33 && shape.input.d < 33) {
-        consider(ConvKernel::k1x1);
+        tryKernel(ConvKernel::k1x1);
       }
     }
   }
+  // What remains are slower kernels. They aren't used for first layers.
   if (!best && !isFirst) best = tiler.FindCheapest(ConvKernel::kGeneral);
   if (!best && !isFirst && isPlain) best = tiler.FindPixel(ConvKernel::kPixel);
   return best;
@@ -388,10 +425,11 @@ Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const Local
   params.banks_info = choice->banks;
   params.flags |= ToFlags(choice->kernel) | (choice->doublesWeights ? kDoublesWeights : 0);
   if (shape.isDepthwise || shape.groups > 1) return {};
+
   const TileCount count(shape.output, choice->tile);
   const auto buffers = tiler.GetBuffers(choice->kernel, choice->tile, choice->doublesWeights);
   const uint64_t planes = count.GetPlanes(shape.batch);
-  if ((planes - 1) * count.d * buffers->weights >= (count.d - 1) * planes * buffers->input) {
+  if (ShouldRepeatInput(count, planes, buffers->input, buffers->weights)) {
     params.flags |= kRepeatsInput;
   }
   return {};
@@ -408,7 +446,8 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
   const BanksInfo capacity = memory.GetCapacity();
   const auto getBuffers = [&](const Dims3& tile) {
     const TileCount count(shape.output, tile);
-    const bool isAlone = count.GetPlanes(shape.batch) == 1;
+    const bool isSinglePlane = count.GetPlanes(shape.batch) == 1;
+    // The columns or rows that the windows of `extent` results cover.
     const auto getWindow = [&](uint32_t kernel, uint32_t extent) {
       return uint64_t{shape.dilation.width} * (kernel - 1) +
              uint64_t{extent - 1} * shape.stride.width + 1;
@@ -422,37 +461,41 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
                     (shape.isDepthwise ? tile.d : shape.input.d);
     buffers.weights = shape.GetTaps() * tile.d;
     buffers.doublesWeights = shape.isDepthwise && count.d > 1;
-    buffers.doublesOutput = !isAlone || count.d > 1;
-    buffers.doublesInput = shape.isDepthwise ? buffers.doublesOutput : !isAlone;
+    buffers.doublesOutput = !isSinglePlane || count.d > 1;
+    buffers.doublesInput = shape.isDepthwise ? buffers.doublesOutput : !isSinglePlane;
     return buffers;
   };
   const auto exceeds = [&](const Dims3& tile) {
-    return Exceeds(capacity, getBuffers(tile).GetSizes());
+    return ExceedsMemory(capacity, getBuffers(tile).GetSizes());
   };
   const auto tryTile = [&](const Dims3& tile) {
-    const auto banks = Place(getBuffers(tile), capacity);
+    const auto banks = AssignBuffers(getBuffers(tile), capacity);
     if (!banks) return false;
     params.tile = tile;
     params.banks_info = *banks;
     return true;
   };
   const Dims3& whole = shape.output;
+
+  // For a depthwise convolution, the best tiling is the one with the fewest tiles.
   if (shape.isDepthwise) {
-    uint64_t fewest = CountElements(whole);
+    constexpr uint32_t kDepthStep = 32;
+    uint64_t fewestTiles = CountElements(whole);
     bool found = false;
-    for (uint64_t d = AlignTo(whole.d, 32); d > 0; d -= 32) {
+    for (uint64_t d = AlignTo(whole.d, kDepthStep); d > 0; d -= kDepthStep) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
       VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
         const uint64_t count = TileCount(whole, tile).GetAll();
-        if (count < fewest && tryTile(tile)) {
-          fewest = count;
+        if (count < fewestTiles && tryTile(tile)) {
+          fewestTiles = count;
           found = true;
         }
-        return false;
+        return false;  // goes on with the next tile
       });
     }
     if (found) return {};
   }
+  // Otherwise, it is the first tile that fits.
   for (uint32_t d = whole.d; d > 0; --d) {
     if (VisitPlanes(whole, d, exceeds, tryTile)) return {};
   }
@@ -461,35 +504,41 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
 
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParams& params) {
   const Dims3& whole = shape.output;
-  // Along one axis: how many pixels of the input a tile needs besides those that it covers, and the
-  // smallest tile for which the DSP's arithmetic holds.
+  // The tiles along one axis. A tile needs those pixels of the operand that it covers, and `extra`
+  // pixels beside them. The DSP can't compute tiles that are smaller than `minTile`.
   struct Axis {
     Axis(int64_t in, int64_t out, int64_t kernelSize, int64_t step, int64_t offset)
         : extent(out), kernel(kernelSize), stride(step) {
       const int64_t before = kernel - 1 - offset;
       const int64_t behind = std::max<int64_t>(0, offset + out - 1 - stride * (in - 1));
       extra = (before + stride - 1) / stride + (behind + stride - 1) / stride;
-      smallest = stride * (extra - 1) - kernel + 3;
+      minTile = stride * (extra - 1) - kernel + 3;
     }
+    // Returns how many pixels of the operand a tile needs.
     int64_t GetInput(int64_t tile) const {
       return (tile + kernel + stride - (extra - 1) * stride - 3) / stride + extra;
     }
-    // The last tile counts, too.
+    // Returns whether all tiles are large enough, also the last one.
     bool IsValid(int64_t tile) const {
-      return tile >= smallest && extent - (extent - 1) / tile * tile >= smallest;
+      const int64_t lastTile = extent - (extent - 1) / tile * tile;
+      return tile >= minTile && lastTile >= minTile;
     }
-    int64_t extent, kernel, stride, extra, smallest;
+    int64_t extent, kernel, stride, extra, minTile;
   };
   const Axis x(shape.input.w, whole.w, shape.kernelW, shape.stride.width, params.offsetLeft);
   const Axis y(shape.input.h, whole.h, shape.kernelH, shape.stride.height, params.offsetTop);
 
   const BanksInfo capacity = memory.GetCapacity();
-  uint64_t fewest = ~uint64_t{0};
+  constexpr uint64_t kNotFound = ~uint64_t{0};
+  uint64_t fewestTiles = kNotFound;
+  // Returns the size of the weights for `d` channels, with the corrections that follow them.
   const auto getWeights = [&](uint32_t d) {
     return AlignTo(shape.GetTaps() * d, 4) +
            uint64_t{shape.stride.width} * shape.stride.height * d * 4;
   };
-  // Whether a larger tile could fit, too.
+  // Takes the tile if it fits and if there are fewer tiles than with the best one so far. Returns
+  // false if the tile needs more memory than there is. Then larger ones do, too, except for a tile
+  // that covers the whole axis, which needs no second buffer.
   const auto tryTile = [&](const Dims3& tile) {
     const TileCount count(whole, tile);
     const int64_t inputW = x.GetInput(tile.w), inputH = y.GetInput(tile.h);
@@ -508,19 +557,19 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     buffers.doublesWeights = count.d != 1;
     buffers.doublesOutput = buffers.doublesInput || buffers.doublesWeights;
     const auto sizes = buffers.GetSizes();
-    if (Exceeds(capacity, sizes)) return false;
-    if (count.GetAll() >= fewest || !x.IsValid(tile.w) || !y.IsValid(tile.h)) return true;
+    if (ExceedsMemory(capacity, sizes)) return false;
+    if (count.GetAll() >= fewestTiles || !x.IsValid(tile.w) || !y.IsValid(tile.h)) return true;
     const auto banks = AssignBanksSplitFirst(sizes, capacity);
     if (!banks) return true;
-    fewest = count.GetAll();
+    fewestTiles = count.GetAll();
     params.tile = tile;
     params.banks_info = *banks;
-    const bool repeatsWeights = (planes - 1) * count.d * weights >= (count.d - 1) * planes * input;
-    params.flags = repeatsWeights;
+    params.flags = ShouldRepeatInput(count, planes, input, weights);
     return true;
   };
-  // Calls `tryStep` for 1 to `steps`, but once that says that more can't fit only for the last one:
-  // the whole result needs no doubled buffers. Answers whether the first one fits.
+  // Calls `tryStep` for 1, 2, ..., `steps`. Once it returns false, only the last step is left to
+  // try: it covers the whole axis, and can need less memory than smaller tiles since a single tile
+  // has no double buffering. Returns whether the first step fits.
   const auto tryGrowing = [](uint64_t steps, auto&& tryStep) {
     const bool fits = tryStep(1);
     for (uint64_t i = fits ? 2 : std::max<uint64_t>(2, steps); i <= steps; ++i) {
@@ -528,28 +577,31 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     }
     return fits;
   };
-  const auto clip = [](uint64_t value, uint32_t extent) {
+  const auto clamp = [](uint64_t value, uint32_t extent) {
     return static_cast<uint32_t>(std::min<uint64_t>(value, extent));
   };
-  const auto takeColumns = [&](uint64_t i) { return clip(i * shape.stride.width, whole.w); };
-  const auto takeRows = [&](uint64_t i) { return clip(i * shape.stride.height, whole.h); };
+  const auto takeColumns = [&](uint64_t i) { return clamp(i * shape.stride.width, whole.w); };
+  const auto takeRows = [&](uint64_t i) { return clamp(i * shape.stride.height, whole.h); };
   const uint64_t columns = DivideCeil(whole.w, shape.stride.width);
   const uint64_t rows = DivideCeil(whole.h, shape.stride.height);
-  uint32_t deepest = 0;  // for which the weights fit
-  while (deepest < whole.d && !Exceeds(capacity, getWeights(deepest + 1))) ++deepest;
-  for (uint32_t d = 1; d <= deepest; ++d) {
+  uint32_t maxDepth = 0;  // the largest number of channels whose weights fit
+  while (maxDepth < whole.d && !ExceedsMemory(capacity, getWeights(maxDepth + 1))) ++maxDepth;
+
+  // Tiles are parts of as few rows as possible, or whole rows. Only if none of them fits, all tiles
+  // are tried.
+  for (uint32_t d = 1; d <= maxDepth; ++d) {
     tryGrowing(columns, [&](uint64_t i) { return tryTile({d, takeColumns(i), takeRows(1)}); });
     tryGrowing(rows, [&](uint64_t i) { return tryTile({d, whole.w, takeRows(i)}); });
   }
-  if (fewest != ~uint64_t{0}) return {};
-  for (uint32_t d = 1; d <= deepest; ++d) {
+  if (fewestTiles != kNotFound) return {};
+  for (uint32_t d = 1; d <= maxDepth; ++d) {
     tryGrowing(columns, [&](uint64_t i) {
       return tryGrowing(rows, [&](uint64_t j) {
         return tryTile({d, takeColumns(i), takeRows(j)});
       });
     });
   }
-  return fewest == ~uint64_t{0} ? "kernelSetup failed to configure parameters" : Failure();
+  return fewestTiles == kNotFound ? "kernelSetup failed to configure parameters" : Failure();
 }
 
 }  // namespace quiren::vpu

@@ -1,11 +1,12 @@
 #include "proprietary/backends/vpu/CustomOps.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 
-// Layers whose commands others fill in.
+// Layers for operations of plug-ins. The plug-in fills in the parameters of the command.
 
 namespace quiren::vpu {
 namespace {
 
+// Returns the number by which the DSP finds the operation.
 uint32_t HashNames(const std::string& names) {
   uint32_t hash = 5381;
   for (const uint8_t byte : names) hash = hash * 33 + byte;
@@ -24,7 +25,8 @@ Failure PlanCustomOperation(const Job& job, CommandRecord& record) {
   const auto inputs = MakeCustomOpInputDescs(layer);
   const auto outputs = MakeCustomOpOutputDescs(layer);
   const bool isContiguous = job.memory.GetCapacity().banksMode == kContiguousBanks;
-  // With room behind it: a plug-in that writes too much must not reach anything else.
+  // More memory than the record has: a plug-in that writes too much must not overwrite anything
+  // else.
   alignas(std::max_align_t) uint8_t params[4096] = {};
   if (info->kernelSetup(inputs.size(), inputs.data(), outputs.size(), outputs.data(), params,
                         isContiguous, /*bankCount=*/2, job.memory.GetBank(0).size,

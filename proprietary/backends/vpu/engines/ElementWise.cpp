@@ -4,7 +4,8 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers of two operands, which may repeat each other's extents of 1.
+// Layers that compute each element of the result from the elements of two operands at the same
+// place. Where an operand has an extent of 1, it is repeated along that axis.
 
 namespace quiren::vpu {
 
@@ -12,14 +13,15 @@ using namespace qir;
 
 namespace {
 
-const Shape& GetFirst(const Job& job) {
+const Shape& GetFirstShape(const Job& job) {
   return static_cast<const TwoOperandLayer&>(job.layer).GetFirstInput()->shape;
 }
-const Shape& GetSecond(const Job& job) {
+const Shape& GetSecondShape(const Job& job) {
   return static_cast<const TwoOperandLayer&>(job.layer).GetSecondInput()->shape;
 }
 
-// Operands on a common scale, with a bit to spare: what is left of it, and the factor of each.
+// Before the DSP adds or compares two operands, it brings them to a common scale, by a factor for
+// each. The common scale is twice the larger one, so that both factors are below 1.
 struct CommonScale {
   CommonScale(float first, float second)
       : scale(2 * std::max(first, second)),
@@ -32,7 +34,7 @@ struct CommonScale {
 
 struct Operation {
   LayerKind kind;
-  uint8_t quantised, other;  // codes by the type of the result
+  uint8_t quantisedCode, otherCode;  // the number of the operation, by the type of the result
   const char* name;
 };
 constexpr Operation kOperations[] = {
@@ -44,14 +46,17 @@ constexpr Operation kOperations[] = {
     {LayerKind::ElementWiseMinLayer, 5, 5, "EWMIN_U8"},
 };
 
+// Sets zero points and factors for 8-bit data. Returns a message if a factor can't be stored.
 Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) {
-  const Shape &a = GetFirst(job), &b = GetSecond(job), &output = job.layer.GetOutput()->shape;
+  const Shape &a = GetFirstShape(job), &b = GetSecondShape(job);
+  const Shape& output = job.layer.GetOutput()->shape;
   const auto fail = [&](const char* part) {
     return fmt::format("Elementwise : {}, failed {} parameter initialization", name, part);
   };
-  const bool picksOne = job.layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
-  params.zeroPtInputA = picksOne ? a.GetZeroPoint() : -a.GetZeroPoint();
-  params.zeroPtInputB = picksOne ? b.GetZeroPoint() : -b.GetZeroPoint();
+  // The DSP subtracts the zero points of a maximum or minimum, and adds those of other operations.
+  const bool isMaxOrMin = job.layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
+  params.zeroPtInputA = isMaxOrMin ? a.GetZeroPoint() : -a.GetZeroPoint();
+  params.zeroPtInputB = isMaxOrMin ? b.GetZeroPoint() : -b.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
 
   std::optional<FixedPoint> result;
@@ -77,6 +82,7 @@ Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) 
   return {};
 }
 
+// Sets the range to which the activation limits the result.
 void SetBounds(const Job& job, ElementwiseParams& params) {
   const Shape& output = job.layer.GetOutput()->shape;
   if (job.activation <= Activation::kReLU6) {
@@ -101,7 +107,8 @@ void SetBounds(const Job& job, ElementwiseParams& params) {
 }  // namespace
 
 Failure PlanElementWise(const Job& job, CommandRecord& record) {
-  const Shape a = NormalizeTypeTo4D(GetFirst(job)), b = NormalizeTypeTo4D(GetSecond(job));
+  const Shape a = NormalizeTypeTo4D(GetFirstShape(job));
+  const Shape b = NormalizeTypeTo4D(GetSecondShape(job));
   const Shape output = job.GetOutput();
   const auto* operation = llvm::find_if(
       kOperations, [&](const Operation& row) { return row.kind == job.layer.GetKind(); });
@@ -119,7 +126,7 @@ Failure PlanElementWise(const Job& job, CommandRecord& record) {
   params.batchB = b[0];
   params.batch = output[0];
   params.elemSize = GetDataTypeSize(a.type);
-  params.type = output.IsQuantized() ? operation->quantised : operation->other;
+  params.type = output.IsQuantized() ? operation->quantisedCode : operation->otherCode;
   if (output.IsQuantized()) {
     if (Failure failure = SetFactors(job, operation->name, params); !failure.empty()) {
       return failure;
@@ -141,7 +148,8 @@ struct Comparison {
   LayerKind kind;
   const char* name;
 };
-// In the order of their codes.
+// Each comparison has two numbers, which follow from its place here: one for operands with the same
+// extents, and the next one for operands of which one is repeated.
 constexpr Comparison kComparisons[] = {
     {LayerKind::GreaterLayer, "EWCGT"}, {LayerKind::GreaterEqualLayer, "EWCGTEQ"},
     {LayerKind::LessLayer, "EWCLT"},    {LayerKind::LessEqualLayer, "EWCLTEQ"},
@@ -155,7 +163,7 @@ Dims3 ToDims3(const Extents& extents) {
           static_cast<uint32_t>(extents[2])};
 }
 
-// The operands have one bank, the result has the other.
+// The operands lie in one bank and the result in the other. The larger side has the larger bank.
 bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
   const Extents out = {params.out.d, params.out.w, params.out.h};
   const Extents in[] = {{params.inp[0].d, params.inp[0].w, params.inp[0].h},
@@ -163,58 +171,67 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
   const auto getSize = [](const Extents& extents) {
     return AlignBuffer(extents[0] * extents[1] * extents[2]);
   };
-  const uint64_t read = getSize(in[0]) + getSize(in[1]), written = getSize(out);
-  const auto& bank = read >= written ? memory.GetLarger() : memory.GetSmaller();
+  const uint64_t operandSize = getSize(in[0]) + getSize(in[1]), resultSize = getSize(out);
+  const auto& bank = operandSize >= resultSize ? memory.GetLarger() : memory.GetSmaller();
   params.inBankIdx = bank.index;
-  uint64_t readable = bank.size / params.eleSize;
-  uint64_t writable = memory.GetBank(1 - bank.index).size;
-  params.doubleBuf = params.batch > 1 || read > readable || written > writable;
-  if (params.doubleBuf) readable /= 2, writable /= 2;
 
+  // In elements. With two buffers on each side, the DSP can transfer one tile while it computes
+  // another.
+  uint64_t maxOperands = bank.size / params.eleSize;
+  uint64_t maxResult = memory.GetBank(1 - bank.index).size;
+  params.doubleBuf = params.batch > 1 || operandSize > maxOperands || resultSize > maxResult;
+  if (params.doubleBuf) maxOperands /= 2, maxResult /= 2;
+
+  // How much of the result fits: as many channels as possible, then columns, then rows.
   Extents tile = out;
-  if (written >= writable) {
+  if (resultSize >= maxResult) {
     uint64_t step = 1;
-    for (size_t i = 0; i < out.size(); ++i) {
-      tile[i] = std::clamp<uint64_t>(writable / step, 1, out[i]);
-      step *= out[i];
+    for (size_t axis = 0; axis < out.size(); ++axis) {
+      tile[axis] = std::clamp<uint64_t>(maxResult / step, 1, out[axis]);
+      step *= out[axis];
     }
   }
+
+  // How much of the operands fits, in the same order.
   Extents inTiles[] = {in[0], in[1]};
-  if (read > readable) {
-    const uint64_t available = SubtractReserve(readable, 256);
+  if (operandSize > maxOperands) {
+    const uint64_t available = SubtractReserve(maxOperands, 4 * kMaxPadding);
     if (available < 2) return false;
     uint64_t steps[] = {1, 1};
-    for (size_t i = 0; i < out.size(); ++i) {
-      // A single channel that is repeated leaves the other operand nearly everything.
-      const bool isRepeated = i == 0 && in[0][i] != in[1][i];
-      const uint64_t fitting = isRepeated ? available - 1 : available / (steps[0] + steps[1]);
-      for (size_t k = 0; k < 2; ++k) {
-        inTiles[k][i] = std::min(in[k][i], fitting);
-        steps[k] *= inTiles[k][i];
+    for (size_t axis = 0; axis < out.size(); ++axis) {
+      // If one operand has a single channel, the other one can have nearly all of the memory.
+      const bool isRepeated = axis == 0 && in[0][axis] != in[1][axis];
+      const uint64_t maxExtent = isRepeated ? available - 1 : available / (steps[0] + steps[1]);
+      for (size_t i = 0; i < 2; ++i) {
+        inTiles[i][axis] = std::min(in[i][axis], maxExtent);
+        steps[i] *= inTiles[i][axis];
       }
     }
   }
+
+  // All tiles get the smallest of these extents, but an extent of 1 that is repeated doesn't count.
   Extents counts;
-  for (size_t i = 0; i < out.size(); ++i) {
-    for (size_t k = 0; k < 2; ++k) {
-      if (in[k][i] == out[i]) tile[i] = std::min(tile[i], inTiles[k][i]);
+  for (size_t axis = 0; axis < out.size(); ++axis) {
+    for (size_t i = 0; i < 2; ++i) {
+      if (in[i][axis] == out[axis]) tile[axis] = std::min(tile[axis], inTiles[i][axis]);
     }
-    for (Extents& inTile : inTiles) inTile[i] = std::min(inTile[i], tile[i]);
-    counts[i] = DivideCeil(out[i], tile[i]);
+    for (Extents& inTile : inTiles) inTile[axis] = std::min(inTile[axis], tile[axis]);
+    counts[axis] = DivideCeil(out[axis], tile[axis]);
   }
   params.tileOut = ToDims3(tile);
   params.tileIn[0] = ToDims3(inTiles[0]);
   params.tileIn[1] = ToDims3(inTiles[1]);
   params.tileOutNo = ToDims3(counts);
-  FieldCheck fit;
-  params.TotTiles = fit(counts[0] * counts[1] * counts[2]);
-  return fit.ok;
+  FieldCheck toField;
+  params.TotTiles = toField(counts[0] * counts[1] * counts[2]);
+  return toField.ok;
 }
 
 }  // namespace
 
 Failure PlanComparison(const Job& job, CommandRecord& record) {
-  const Shape a = NormalizeTypeTo4D(GetFirst(job)), b = NormalizeTypeTo4D(GetSecond(job));
+  const Shape a = NormalizeTypeTo4D(GetFirstShape(job));
+  const Shape b = NormalizeTypeTo4D(GetSecondShape(job));
   const Shape output = job.GetOutput();
   const auto* comparison = llvm::find_if(
       kComparisons, [&](const Comparison& row) { return row.kind == job.layer.GetKind(); });
@@ -256,7 +273,7 @@ Failure PlanComparison(const Job& job, CommandRecord& record) {
   } else if (a.type == DataType::Boolean) {
     factorA = factorB = QuantizeMultiplier(1);
   } else {
-    factorA = factorB = FixedPoint{1, 0};
+    factorA = factorB = FixedPoint{.multiplier = 1, .shift = 0};
   }
   if (!factorA) return fail("inputA parameter initialization");
   if (!factorB) return fail("inputB parameter initialization");
@@ -271,7 +288,8 @@ Failure PlanComparison(const Job& job, CommandRecord& record) {
 }
 
 Failure PlanSelect(const Job& job, CommandRecord& record) {
-  const Shape a = job.GetInput(0), b = job.GetInput(1), output = job.GetOutput();
+  enum Operand : uint32_t { kFirst, kSecond, kCondition };
+  const Shape a = job.GetInput(kFirst), b = job.GetInput(kSecond), output = job.GetOutput();
   const CommonScale common(a.GetScale(), b.GetScale());
   const auto result = QuantizeRescaling(common.scale, output.GetScale());
   if (!common.factorA) return "Select: input1 parameter initialization failed";
@@ -292,14 +310,15 @@ Failure PlanSelect(const Job& job, CommandRecord& record) {
   params.shiftOut = result->shift;
   params.leftShift = kRescaleShift;
 
-  // Condition, both operands and the result.
+  // A tile has parts of the condition, of both operands and of the result.
   constexpr uint64_t kTensors = 4;
   const uint32_t bank = job.memory.GetSmaller().size;
   Dims3 tile = params.input;
   uint64_t needed = AlignBuffer(kTensors * CountElements(tile));
   if (needed > bank || params.batch != 1) {
     const uint64_t column = kTensors * tile.d;
-    tile = FindTile(tile, SubtractReserve(bank, 256), column * tile.w, column, kTensors);
+    tile = FindTile(tile, SubtractReserve(bank, kTensors * kMaxPadding), column * tile.w, column,
+                    kTensors);
     needed = AlignBuffer(kTensors * CountElements(tile));
     if (needed > bank) return "Select: TileSetup fails.";
   }

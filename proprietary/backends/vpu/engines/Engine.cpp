@@ -14,8 +14,8 @@ namespace {
 
 using namespace qir;
 
-// The member of a composite that the command computes; the other one is an activation, or moves
-// nothing.
+// Returns the member of a CompositeLayer that the command computes. The others are an activation,
+// which the same command applies, or reshapes, which need no command because they move no data.
 const Layer& FindMainLayer(const Layer& layer) {
   if (!layer.Is<CompositeLayer>()) return layer;
   if (const auto* found = FindLayer<ConvolutionBase>(layer)) return *found;
@@ -25,6 +25,7 @@ const Layer& FindMainLayer(const Layer& layer) {
   return layer;
 }
 
+// The fused activation is the composite's other member.
 Job MakeJob(const Layer& layer, const LocalMemory& memory) {
   Job job{FindMainLayer(layer), memory};
   if (const auto* composite = layer.As<CompositeLayer>(); composite && &job.layer != &layer) {
@@ -35,6 +36,9 @@ Job MakeJob(const Layer& layer, const LocalMemory& memory) {
   return job;
 }
 
+// Returns whether one of the extents in a parameter record is 0. With a tile that has no elements,
+// the DSP would never get to the end of the tensor. Parameters.def makes one function for each
+// record; this one is for operations without parameters.
 template <typename Params>
 bool HasEmptyExtent(const Params&) {
   return false;
@@ -47,7 +51,6 @@ bool IsEmpty(const T&) {
   return false;
 }
 
-// A record that would send the DSP on an endless walk over tiles without elements.
 #define VPU_RECORD(Type, label, size)                        \
   bool HasEmptyExtent([[maybe_unused]] const Type& params) { \
     return false
@@ -69,7 +72,8 @@ bool HasEmptyExtent(const CommandRecord& record) {
   }
 }
 
-// Some layers have an engine for each operation that may compute them.
+// Returns the engine's name for messages. Messages about a layer that several operations can
+// compute name the one that was tried.
 std::string_view GetEngineName(const Layer& layer, const Engine& engine, OpType type) {
   switch (type) {
     case OpType::RESZNEARV2:
@@ -136,7 +140,8 @@ bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& 
     }
     return false;
   }
-  // A reshape before the layer changes nothing about the bytes that it reads.
+  // If a composite begins with a reshape, the command reads that layer's operand: the data is the
+  // same.
   const auto* composite = layer.As<CompositeLayer>();
   engine->bind({composite ? composite->layers.front() : layer, memory}, record, operands);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {

@@ -13,11 +13,13 @@ namespace quiren::vpu {
 
 class Operands;
 
-// What one command computes: a layer, perhaps with the activation behind it. 8-bit numbers are
-// UInt8-Asymmetric by then, but for those of plug-ins, of operations on pictures and of the full
-// LSTM, and for what comes from other accelerators or goes to them.
+// The work of one command: a layer, perhaps with the activation that was fused with it.
+//
+// The passes have made 8-bit tensors UInt8-Asymmetric, except those of plug-ins, of operations on
+// images and of a QLSTMV2Layer, filters with a scale for each channel, and tensors that another
+// accelerator writes or reads.
 struct Job {
-  // As N, H, W, C.
+  // The types of operand `i` and of result `i`, with their extents as N, H, W, C.
   qir::Shape GetInput(uint32_t i = 0) const {
     return qir::NormalizeTypeTo4D(layer.GetInput(i)->shape);
   }
@@ -30,32 +32,33 @@ struct Job {
   Activation activation = Activation::kNone;
 };
 
-// What is against a command: a line for the log, or for whoever asks whether the DSP can run the
-// layer. Empty when nothing is.
+// Why there is no command for a layer, as a line for the log. Empty when there is one.
 using Failure = std::string;
 
-// Makes the commands of some kinds of layers. The rows stand in Engines.def.
+// Makes the commands for some kinds of layers. Engines.def lists all engines.
 struct Engine {
   const char* name;
-  // Fills in operation and parameters, and touches nothing else: also called to find out whether
-  // there is a command for a layer. Extents of operands and results are known and not 0. Where one
-  // of several operations may compute the layer, it is there after a failure, too.
+  // Writes the operation and its parameters into the record. It changes nothing else, because it is
+  // also called to find out whether the DSP can run a layer. All extents of operands and results
+  // are known and not 0. Where several operations can compute a layer, `record.opType` tells after
+  // a failure which one was tried.
   Failure (*plan)(const Job& job, CommandRecord& record);
-  // Says what lies in the slots of the inputs of a planned command.
+  // Binds the inputs of a planned command to its slots.
   void (*bind)(const Job& job, const CommandRecord& record, Operands& operands);
 };
 
-// Null for a kind that has none.
+// Returns nullptr for a kind that no engine makes commands for.
 const Engine* FindEngine(qir::LayerKind kind);
 
-// Plans the command for a layer or composite in a fresh record.
+// Makes a fresh record and plans the command for a layer or a CompositeLayer in it.
 Failure PlanCommand(const qir::Layer& layer, const LocalMemory& memory, CommandRecord& record);
 
-// Plans it, logs a failure, and binds its operands.
+// Plans the command and binds its operands. Returns false, and logs why, if there is no command.
 bool BuildCommand(const qir::Layer& layer, const LocalMemory& memory, CommandRecord& record,
                   Operands& operands);
 
-// For `plan`: what a command is.
+// Writes an operation and its parameters into the record: the last step of each `plan` function.
+// The version is major * 256 + minor.
 template <typename Params>
 void SetOperation(CommandRecord& record, OpType type, Params params, uint16_t version = 0x100) {
   if constexpr (requires { params.structSize; }) params.structSize = sizeof(Params);
@@ -67,11 +70,11 @@ void SetOperation(CommandRecord& record, OpType type, Params params, uint16_t ve
 inline Dims3 GetDims3(const qir::Dimensions& nhwc) { return {nhwc[3], nhwc[2], nhwc[1]}; }
 inline Dims4 GetDims4(const qir::Dimensions& nhwc) { return {nhwc[3], nhwc[2], nhwc[1], nhwc[0]}; }
 
-// For numbers that may be too large for their fields:
+// Assigns numbers to fields that may be too small for them, and remembers whether all have fitted:
 //
-//   FieldCheck fit;
-//   params.stride = fit(layer.stride.width);
-//   if (!fit.ok) return "...";
+//   FieldCheck toField;
+//   params.stride = toField(layer.stride.width);
+//   if (!toField.ok) return "...";
 class FieldCheck {
  public:
   template <typename T>

@@ -1,10 +1,11 @@
 #include <fmt/format.h>
 
 #include "common/Arithmetic.h"
-#include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that move numbers without looking at them.
+// Layers that copy elements to other places, or fill a tensor, and compute nothing. Records count
+// axes from the innermost one: 0 is the channels, 3 the batch.
 
 namespace quiren::vpu {
 
@@ -24,8 +25,9 @@ Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   params.bankInd = bank.index;
   Dims4 tile = params.input;
   if (AlignBuffer(CountElements(tile)) > bank.size) {
-    const uint64_t available = SubtractReserve(bank.size, 128) / 2;
-    tile = CutTile(tile, 1 << params.axis, available);
+    // The DSP needs two buffers of this size. The shuffled axis has to stay whole.
+    const uint64_t available = SubtractReserve(bank.size, 2 * kMaxPadding) / 2;
+    tile = CutTile(tile, /*keptAxes=*/1 << params.axis, available);
     if (CountElements(tile) > available) return "ChannelShuffle: TileSetup failed.";
   }
   params.tile = tile;
@@ -34,13 +36,15 @@ Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// Plans a SliceLayer, or a StridedSliceLayer, which also has a stride for each axis.
 Failure PlanSlice(const Job& job, CommandRecord& record) {
+  enum Operand : uint32_t { kInput, kBegins, kStrides };
   const Shape input = job.GetInput(), output = job.GetOutput();
   const uint32_t rank = job.layer.GetOutput()->shape.GetRank();
   const bool hasStrides = job.layer.Is<StridedSliceLayer>();
-  const auto begins = GetConstantValues<int32_t>(job.layer.GetInput(1));
-  const auto strides =
-      hasStrides ? GetConstantValues<int32_t>(job.layer.GetInput(2)) : llvm::ArrayRef<int32_t>();
+  const auto begins = GetConstantValues<int32_t>(job.layer.GetInput(kBegins));
+  const auto strides = hasStrides ? GetConstantValues<int32_t>(job.layer.GetInput(kStrides))
+                                  : llvm::ArrayRef<int32_t>();
   if (rank > 4 || begins.size() != rank || (hasStrides && strides.size() != rank)) {
     return hasStrides ? "StridedSlice must have non-null begins, strides, and ends."
                       : "Slice must have non-null begins.";
@@ -51,26 +55,30 @@ Failure PlanSlice(const Job& job, CommandRecord& record) {
   params.batchIn = input[0];
   params.output = GetDims3(output);
   params.batchOut = output[0];
-  for (uint32_t k = rank; k < 4; ++k) params.ends[k] = params.strides[k] = 1;
-  FieldCheck fit;
+
+  // The record has four axes. Those that the tensor lacks have an extent of 1.
+  for (uint32_t axis = rank; axis < 4; ++axis) params.ends[axis] = params.strides[axis] = 1;
+  FieldCheck toField;
   for (uint32_t i = 0; i < rank; ++i) {
-    const size_t axis = 4 - rank + i;
+    const size_t nhwcAxis = 4 - rank + i;
     const int64_t begin = begins[i], stride = hasStrides ? strides[i] : 1;
-    const int64_t last = begin + (int64_t{output[axis]} - 1) * stride;
-    const auto isInside = [&](int64_t place) { return 0 <= place && place < input[axis]; };
+    const int64_t last = begin + (int64_t{output[nhwcAxis]} - 1) * stride;
+    const auto isInside = [&](int64_t position) {
+      return 0 <= position && position < input[nhwcAxis];
+    };
     if (stride == 0 || !isInside(begin) || !isInside(last)) {
       return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", begin, stride,
                          i);
     }
-    const uint32_t k = rank - 1 - i;
-    params.begins[k] = fit(begin);
-    params.ends[k] = fit(std::max<int64_t>(last + stride, -1));
-    params.strides[k] = fit(stride);
+    const uint32_t axis = rank - 1 - i;
+    params.begins[axis] = toField(begin);
+    params.ends[axis] = toField(std::max<int64_t>(last + stride, -1));
+    params.strides[axis] = toField(stride);
   }
 
-  // Always in two buffers, as several pictures are.
+  // The DSP always needs two buffers, as for a batch of several images.
   const auto tiles = PlanInPlaceTiles(params.input, /*batch=*/2, job.memory.GetSmaller().size);
-  if (!fit.ok || !tiles) return "SliceBase: TileSetup fails.";
+  if (!toField.ok || !tiles) return "SliceBase: TileSetup fails.";
   params.tile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
   params.bankInd = job.memory.GetLarger().index;
@@ -95,6 +103,8 @@ Failure PlanSplit(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// A tile of a TileLayer has some rows of the operand, which the DSP copies as often as the result
+// repeats them.
 Failure PlanTile(const Job& job, CommandRecord& record) {
   const Dims4 input = GetDims4(job.GetInput());
   const auto& bank = job.memory.GetSmaller();
@@ -105,25 +115,27 @@ Failure PlanTile(const Job& job, CommandRecord& record) {
   params.dramSize[0] = job.memory.GetBank(0).size;
   params.dramSize[1] = job.memory.GetBank(1).size;
   params.bankInd = bank.index;
-  const uint64_t row = uint64_t{input.d} * input.w;
-  const auto rows = static_cast<uint32_t>(std::min<uint64_t>(input.h, bank.size / row));
+
+  const uint64_t rowSize = uint64_t{input.d} * input.w;
+  const auto rows = static_cast<uint32_t>(std::min<uint64_t>(input.h, bank.size / rowSize));
   if (rows == 0) return "Tile: TileSetup fails.";
-  const uint32_t steps = DivideCeil(input.h, rows);
-  FieldCheck fit;
+  const uint32_t tilesOfImage = DivideCeil(input.h, rows);
+  FieldCheck toField;
   params.tile = {input.d, input.w, rows};
-  params.TileNo = {1, 1, steps, input.n};
-  params.MaxInTileSize = fit(row * rows);
-  params.TotTiles = fit(uint64_t{steps} * input.n);
+  params.TileNo = {1, 1, tilesOfImage, input.n};
+  params.MaxInTileSize = toField(rowSize * rows);
+  params.TotTiles = toField(uint64_t{tilesOfImage} * input.n);
   params.doubleBuf = params.TotTiles > 1;
-  if (!fit.ok) return "Tile: TileSetup fails.";
+  if (!toField.ok) return "Tile: TileSetup fails.";
   SetOperation(record, OpType::TILE, params);
   return {};
 }
 
 Failure PlanTranspose(const Job& job, CommandRecord& record) {
+  enum Operand : uint32_t { kInput, kPermutation };
   const Shape input = job.GetInput();
   const uint32_t rank = job.layer.GetInput(0)->shape.GetRank();
-  const auto permutation = GetConstantValues<int32_t>(job.layer.GetInput(1));
+  const auto permutation = GetConstantValues<int32_t>(job.layer.GetInput(kPermutation));
   if (rank > 4 || permutation.size() != rank) {
     return "Transpose: Permutation must be constant tensor.";
   }
@@ -135,18 +147,20 @@ Failure PlanTranspose(const Job& job, CommandRecord& record) {
   params.input = GetDims4(input);
   params.output = GetDims4(job.GetOutput());
   params.eleSize = GetDataTypeSize(input.type);
-  for (uint32_t k = 0; k < 4; ++k) {
-    params.order[k] = k < rank ? rank - 1 - permutation[rank - 1 - k] : k;
+  for (uint32_t axis = 0; axis < 4; ++axis) {
+    params.order[axis] = axis < rank ? rank - 1 - permutation[rank - 1 - axis] : axis;
   }
 
-  constexpr uint64_t kMaxTile = 64000;
+  constexpr uint64_t kMaxTile = 64000;  // bytes
   const auto& bank = job.memory.GetSmaller();
   params.bankInd = bank.index;
   const auto getSize = [&](const Dims4& tile) { return CountElements(tile) * params.eleSize; };
   Dims4 tile = params.input;
   uint64_t needed = AlignBuffer(getSize(tile));
   if (getSize(tile) > kMaxTile || needed > bank.size) {
-    const uint64_t available = SubtractReserve(std::min<uint64_t>(bank.size, 2 * kMaxTile), 128);
+    // Two buffers of equal size.
+    const uint64_t available =
+        SubtractReserve(std::min<uint64_t>(bank.size, 2 * kMaxTile), 2 * kMaxPadding);
     tile = CutTile(tile, /*keptAxes=*/0, available / (2 * params.eleSize));
     needed = 2 * AlignBuffer(getSize(tile));
     if (getSize(tile) > kMaxTile || needed > bank.size) return "Transpose: TileSetup fails.";
@@ -158,12 +172,13 @@ Failure PlanTranspose(const Job& job, CommandRecord& record) {
 }
 
 Failure PlanFill(const Job& job, CommandRecord& record) {
+  enum Operand : uint32_t { kExtents, kValue };
   const Shape output = job.GetOutput();
 
   FillParams params;
   params.output = GetDims3(output);
   params.batchOut = output[0];
-  params.elementSize = GetDataTypeSize(job.layer.GetInput(1)->shape.type);
+  params.elementSize = GetDataTypeSize(job.layer.GetInput(kValue)->shape.type);
 
   const BanksInfo banks = job.memory.GetCapacity();
   const uint64_t capacity = banks.banksMode == kContiguousBanks
@@ -174,69 +189,75 @@ Failure PlanFill(const Job& job, CommandRecord& record) {
   };
   Dims4 tile = GetDims4(output);
   if (getSize(tile) > capacity) {
-    tile = CutTile(tile, /*keptAxes=*/0, SubtractReserve(capacity, 64) / params.elementSize);
+    tile =
+        CutTile(tile, /*keptAxes=*/0, SubtractReserve(capacity, kMaxPadding) / params.elementSize);
   }
-  const auto found = AssignBanks({getSize(tile)}, banks);
-  if (!found) return "Fill: TileSetup fails.";
+  const auto assigned = AssignBanks({getSize(tile)}, banks);
+  if (!assigned) return "Fill: TileSetup fails.";
   params.outpTile = tile;
-  params.banksInfo = *found;
+  params.banksInfo = *assigned;
   SetOperation(record, OpType::FILL, params);
   return {};
 }
 
 namespace {
 
-// The gathered axis stays whole. Of the two others, the outer one is cut first.
+// A tile has whole lines along the axis from which elements are gathered. Of the two other axes,
+// the inner one is cut first.
 bool PlanTiles(uint32_t bank, GatherParams& params) {
+  constexpr uint64_t kMaxTile = 65535;  // bytes
   const std::array<uint64_t, 3> whole = {params.input.d, params.input.w, params.input.h};
   const uint32_t axis = params.axis;
   const uint64_t size = whole[0] * whole[1] * whole[2];
-  uint64_t available = std::min<uint64_t>(bank, 65535);
-  if (available <= size) available /= 2;
+  uint64_t available = std::min<uint64_t>(bank, kMaxTile);
+  if (available <= size) available /= 2;  // for double buffering
   const uint64_t lines = std::min(available / whole[axis], size / whole[axis]);
   if (lines == 0) return false;
 
   std::array<uint64_t, 3> tile = whole;
-  const uint32_t first = axis == 0 ? 1 : 0, second = 3 - axis - first;
-  tile[first] = std::max<uint64_t>(1, lines / whole[second]);
-  tile[second] = std::min(whole[second], lines / tile[first]);
+  const uint32_t inner = axis == 0 ? 1 : 0, outer = 3 - axis - inner;
+  tile[inner] = std::max<uint64_t>(1, lines / whole[outer]);
+  tile[outer] = std::min(whole[outer], lines / tile[inner]);
 
-  uint64_t tiles = 1, tileSize = 1, indexed = params.inIndexSize, indexedInTile = indexed;
+  // The result has as many elements along the axis as there are indices.
+  uint64_t tiles = 1, tileSize = 1;
+  uint64_t resultSize = params.inIndexSize, resultOfTile = resultSize;
   std::array<uint64_t, 3> counts;
   for (uint32_t i = 0; i < 3; ++i) {
     counts[i] = DivideCeil(whole[i], tile[i]);
     tiles *= counts[i];
     tileSize *= tile[i];
     if (i == axis) continue;
-    indexed *= whole[i];
-    indexedInTile *= tile[i];
+    resultSize *= whole[i];
+    resultOfTile *= tile[i];
   }
-  FieldCheck fit;
+  FieldCheck toField;
   params.tile = {static_cast<uint32_t>(tile[0]), static_cast<uint32_t>(tile[1]),
                  static_cast<uint32_t>(tile[2])};
   params.tileNo = {static_cast<uint32_t>(counts[0]), static_cast<uint32_t>(counts[1]),
                    static_cast<uint32_t>(counts[2])};
-  params.totTiles = fit(tiles);
-  params.maxInTileSize = fit(tileSize);
-  params.indexSize = fit(indexed);
-  params.tileIndexSize = fit(indexedInTile);
+  params.totTiles = toField(tiles);
+  params.maxInTileSize = toField(tileSize);
+  params.indexSize = toField(resultSize);
+  params.tileIndexSize = toField(resultOfTile);
   params.doubleBuf = tiles > 1;
-  return fit.ok;
+  return toField.ok;
 }
 
 }  // namespace
 
 Failure PlanGather(const Job& job, CommandRecord& record) {
+  enum Operand : uint32_t { kInput, kIndices };
   const auto& layer = static_cast<const GatherLayer&>(job.layer);
-  const Shape input = job.GetInput();
+  const Shape input = job.GetInput(kInput);
   if (input[0] != 1) return "Gather: Only support single batch";
-  const uint32_t rank = layer.GetInput(0)->shape.GetRank(), axis = rank - 1 - layer.axis;
+  const uint32_t rank = layer.GetInput(kInput)->shape.GetRank(), axis = rank - 1 - layer.axis;
   if (layer.axis >= rank || axis > 2) {
     return fmt::format("Gather: Invalid axis = {}. Gather: TileSetup fails.", axis);
   }
 
-  const uint32_t extent = layer.GetInput(0)->shape[layer.axis];
-  for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(1))) {
+  const uint32_t extent = layer.GetInput(kInput)->shape[layer.axis];
+  for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(kIndices))) {
     if (index < 0 || static_cast<uint32_t>(index) >= extent) {
       return fmt::format("Gather: index {} lies outside its axis", index);
     }
@@ -246,7 +267,7 @@ Failure PlanGather(const Job& job, CommandRecord& record) {
   params.input = GetDims3(input);
   params.batch = input[0];
   params.axis = axis;
-  params.inIndexSize = layer.GetInput(1)->shape.GetNumElements();
+  params.inIndexSize = layer.GetInput(kIndices)->shape.GetNumElements();
   params.dramSize[0] = job.memory.GetBank(0).size;
   params.dramSize[1] = job.memory.GetBank(1).size;
   const auto& bank = job.memory.GetSmaller();

@@ -50,9 +50,10 @@ void BindTwoOperands(const Job& job, const CommandRecord&, Operands& operands) {
 }
 
 void BindSelect(const Job& job, const CommandRecord&, Operands& operands) {
-  operands.BindInput(0, job.layer.GetInput(2));
-  operands.BindInput(1, job.layer.GetInput(0));
-  operands.BindInput(2, job.layer.GetInput(1));
+  enum SelectOperand : uint32_t { kFirst, kSecond, kCondition };
+  operands.BindInput(0, job.layer.GetInput(kCondition));
+  operands.BindInput(1, job.layer.GetInput(kFirst));
+  operands.BindInput(2, job.layer.GetInput(kSecond));
 }
 
 }  // namespace quiren::vpu

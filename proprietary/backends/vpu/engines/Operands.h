@@ -9,27 +9,29 @@
 
 namespace quiren::vpu {
 
-// What lies in the slots of one command. The record holds the numbers of buffers, which are known
-// when the network is loaded: until then, bindings keep the places.
+// Binds tensors to the slots of one command. In the record, a slot holds the index of a buffer. It
+// is known only when the network is loaded, so the bindings tell where in the record to write it.
 class Operands {
  public:
-  // The record lies `position` bytes behind the start of the command buffer.
+  // The record begins `position` bytes after the start of the command buffer.
   Operands(qir::Context& context, uint32_t position, dla::ObjectDeclTable& objects,
            dla::BindingList& bindings)
       : context_(context), position_(position), objects_(objects), bindings_(bindings) {}
 
-  // An operand of the layer as it is: what another command writes, an input of the graph or a
-  // constant. Nothing happens when it is left out.
+  // Binds a tensor of the layer: the result of another command, an input of the graph or a
+  // constant. Does nothing if `tensor` is nullptr or stands for an optional operand that was left
+  // out.
   void BindInput(uint32_t slot, const qir::Tensor* tensor);
-  // A constant that belongs to this command alone. `fill` writes it later, when the graph is still
-  // there, but may not look at the record.
+  // Binds a constant of `size` bytes that only this command reads. `fill` writes it after all
+  // commands are made. It may refer to the graph, but not to the record.
   void BindInput(uint32_t slot, uint64_t size, dla::ObjectFiller fill);
 
   void BindOutput(uint32_t slot, const qir::Tensor& tensor);
-  // Memory that this command alone works in, in a slot of the outputs. Zeros at first.
+  // Binds memory for intermediate results of this command to a slot of the outputs. It holds zeros
+  // at first.
   void BindScratch(uint32_t slot, uint64_t size);
 
-  // The ids of what other commands write and this one reads.
+  // Returns the ids of the tensors that this command reads and other commands write.
   const std::vector<uint64_t>& GetDependencies() const { return dependencies_; }
 
  private:
@@ -40,22 +42,23 @@ class Operands {
   std::vector<uint64_t> dependencies_;
 };
 
-// For Engines.def.
+// The `bind` functions of Engines.def.
 
 template <uint32_t count>
 void BindInputs(const Job& job, const CommandRecord&, Operands& operands) {
   for (uint32_t i = 0; i < count; ++i) operands.BindInput(i, job.layer.GetInput(i));
 }
 void BindAllInputs(const Job& job, const CommandRecord& record, Operands& operands);
-// Those of element-wise layers and comparisons, which may have changed places.
+// Binds the operands of an element-wise layer or a comparison in the order in which it computes
+// with them. This can differ from their order in the graph.
 void BindTwoOperands(const Job& job, const CommandRecord& record, Operands& operands);
-// The condition comes first.
+// Binds the condition of a SelectLayer first, then the two operands to select from.
 void BindSelect(const Job& job, const CommandRecord& record, Operands& operands);
-// Those of an operation on pictures, and the tables and memory that it needs besides.
+// Binds the operands of an operation on images, and the tables and the memory that it needs.
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands);
-// All operands, and memory to compute in.
+// Binds all operands of a QLSTMV2Layer, and memory for intermediate results.
 void BindFullLstm(const Job& job, const CommandRecord& record, Operands& operands);
-// Filters in a layout that suits the planned command.
+// Binds the filter of a convolution in the layout that the planned command reads.
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands);
 
 }  // namespace quiren::vpu

@@ -1,42 +1,47 @@
 #include "proprietary/backends/vpu/PoolStride.h"
-#include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Averages and maxima of windows.
+// Layers that compute the average or the maximum of each window.
 
 namespace quiren::vpu {
 namespace {
 
-// Two buffers of results in the smaller bank, and of what their windows cover in the larger one.
+// Writes a tile of the result into the record. Returns whether it fits: the smaller bank holds two
+// buffers of the result, the larger one two buffers of what the windows cover.
 bool SetTile(const Dims3& tile, const LocalMemory& memory, PoolParams& params) {
-  const auto getReach = [&](uint32_t extent, uint32_t window) {
+  const auto getCovered = [&](uint32_t extent, uint32_t window) {
     return (uint64_t{extent} - 1) * params.stride + window;
   };
-  const uint64_t read =
-      2 * AlignBuffer(tile.d * getReach(tile.h, params.kernelH) * getReach(tile.w, params.kernelW));
-  const uint64_t written = 2 * AlignBuffer(CountElements(tile));
+  const uint64_t operandSize = 2 * AlignBuffer(tile.d * getCovered(tile.h, params.kernelH) *
+                                               getCovered(tile.w, params.kernelW));
+  const uint64_t resultSize = 2 * AlignBuffer(CountElements(tile));
   params.tile = tile;
-  params.memInpTile = static_cast<uint32_t>(read);
-  params.memOutpTile = static_cast<uint32_t>(written);
-  return read <= memory.GetLarger().size && written <= memory.GetSmaller().size;
+  params.memInpTile = static_cast<uint32_t>(operandSize);
+  params.memOutpTile = static_cast<uint32_t>(resultSize);
+  return operandSize <= memory.GetLarger().size && resultSize <= memory.GetSmaller().size;
 }
 
 bool PlanTiles(const LocalMemory& memory, PoolParams& params) {
-  constexpr uint32_t kReserve = 128;
+  constexpr uint32_t kReserve = 2 * kMaxPadding;
   const Dims3 output = params.output;
   const uint64_t width = params.kernelW, height = params.kernelH, stride = params.stride;
+
+  // The largest tile for which the operand fits.
   const uint64_t available = SubtractReserve(memory.GetLarger().size, kReserve);
   const auto countWindows = [&](uint64_t extent, uint64_t window) {
     return extent < window ? 1 : (extent - window) / stride + 1;
   };
-  const uint64_t row = (output.w - 1) * stride + width;
-  const Dims3 tile = FindTile(output, countWindows(available / (2 * output.d * row), height),
-                              countWindows(available / (2 * output.d * height), width),
-                              available / (2 * width * height));
+  const uint64_t coveredWidth = (output.w - 1) * stride + width;
+  const Dims3 tile = FindTile(
+      output, countWindows(available / (2 * output.d * coveredWidth), height),
+      countWindows(available / (2 * output.d * height), width), available / (2 * width * height));
   if (SetTile(tile, memory, params)) return true;
+
+  // A smaller one for which the result fits, too.
   const uint64_t column = 2 * uint64_t{tile.d};
   return SetTile(FindTile(tile, SubtractReserve(memory.GetSmaller().size, kReserve),
-                          column * tile.w, column, 2),
+                          column * tile.w, column, /*element=*/2),
                  memory, params);
 }
 
@@ -55,20 +60,20 @@ Failure PlanPool(const Job& job, CommandRecord& record) {
   params.output = GetDims3(output);
   params.batch = input[0];
   params.type = isAverage;
-  FieldCheck fit;
-  params.kernelW = fit(width);
-  params.kernelH = fit(height);
+  FieldCheck toField;
+  params.kernelW = toField(width);
+  params.kernelH = toField(height);
   const uint32_t stride = GetPoolStride(layer);
-  // One window, and it is the picture: whatever the stride is, it isn't used.
+  // A window that covers the whole image never moves, so that its stride doesn't matter.
   if (isAverage && params.input.w == width && params.input.h == height && params.output.w == 1 &&
       params.output.h == 1 && stride > 2 && !padding.IsNonZero()) {
     params.stride = 1;
   } else {
-    params.stride = fit(stride);
-    params.offsetX = fit(int64_t{width / 2} - padding.left);
-    params.offsetY = fit(int64_t{height / 2} - padding.top);
+    params.stride = toField(stride);
+    params.offsetX = toField(int64_t{width / 2} - padding.left);
+    params.offsetY = toField(int64_t{height / 2} - padding.top);
   }
-  if (!fit.ok || params.stride == 0 || width == 0 || height == 0) {
+  if (!toField.ok || params.stride == 0 || width == 0 || height == 0) {
     return "Pooling: window, stride or padding is too large";
   }
 

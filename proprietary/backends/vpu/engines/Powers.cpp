@@ -6,7 +6,7 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 #include "qir/LayerQueries.h"
 
-// Squares, which are products of an operand with itself, and square roots.
+// Layers that compute squares or square roots.
 
 namespace quiren::vpu {
 
@@ -14,7 +14,10 @@ using namespace qir;
 
 namespace {
 
+// Plans a SquareLayer, or a PowLayer with an exponent of 2, as the product of the operand and
+// itself.
 Failure PlanProduct(const Job& job, CommandRecord& record) {
+  constexpr uint8_t kSquareOf8Bit = 9, kSquareOfFloat16 = 10;
   const bool isSquare = job.layer.Is<SquareLayer>();
   const Shape input = job.GetInput(), output = job.GetOutput();
   ElementwiseParams params;
@@ -24,7 +27,7 @@ Failure PlanProduct(const Job& job, CommandRecord& record) {
   params.batch = output[0];
   params.elemSize = GetDataTypeSize(input.type);
   if (input.type == DataType::UInt8Asymmetric) {
-    params.type = 9;
+    params.type = kSquareOf8Bit;
     params.zeroPtInputA = params.zeroPtInputB = -input.GetZeroPoint();
     params.zeroPtOutput = output.GetZeroPoint();
     const double scale = input.GetScale();
@@ -37,7 +40,7 @@ Failure PlanProduct(const Job& job, CommandRecord& record) {
     params.shiftOut = factor->shift;
     params.maxVal = 255;
   } else if (input.type == DataType::Float16) {
-    params.type = 10;
+    params.type = kSquareOfFloat16;
     params.multiplierInpA = params.multiplierInpB = params.multiplierOut = 1;
     const auto [low, high] = GetBounds<float>(Activation::kNone);
     params.minFloatVal = low;
@@ -53,6 +56,7 @@ Failure PlanProduct(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// `params` has the fields in which the records of 8-bit and half-precision roots differ.
 template <typename Params>
 Failure PlanRootOf(const Job& job, CommandRecord& record, OpType type, const char* name,
                    Params params) {
@@ -71,6 +75,7 @@ Failure PlanRootOf(const Job& job, CommandRecord& record, OpType type, const cha
   return {};
 }
 
+// Plans 1 / sqrt(x) if `isReciprocal`, else sqrt(x).
 Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
   const char* name = isReciprocal ? "RSqrt" : "Sqrt";
   const Shape &input = job.layer.GetInput(0)->shape, &output = job.layer.GetOutput()->shape;
@@ -81,6 +86,7 @@ Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
   if (input.type != DataType::UInt8Asymmetric && input.type != DataType::Int8Asymmetric) {
     return fmt::format("ParamSetup doesn't support dataType: {}", input.type);
   }
+  // `type` is even for a reciprocal and odd for a root: from 2 on for UInt8, from 4 on for Int8.
   const double root = std::sqrt(double{input.GetScale()}), scale = output.GetScale();
   const auto factor = QuantizeMultiplier(isReciprocal ? 1 / (root * scale) : root / scale);
   if (!factor) return "Failed multiplier quantization";
@@ -97,16 +103,21 @@ Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
 }  // namespace
 
 Failure PlanSquare(const Job& job, CommandRecord& record) { return PlanProduct(job, record); }
-Failure PlanSqrt(const Job& job, CommandRecord& record) { return PlanRoot(job, record, false); }
-Failure PlanRSqrt(const Job& job, CommandRecord& record) { return PlanRoot(job, record, true); }
+Failure PlanSqrt(const Job& job, CommandRecord& record) {
+  return PlanRoot(job, record, /*isReciprocal=*/false);
+}
+Failure PlanRSqrt(const Job& job, CommandRecord& record) {
+  return PlanRoot(job, record, /*isReciprocal=*/true);
+}
 
 Failure PlanPow(const Job& job, CommandRecord& record) {
-  const Constant* exponent = AsConstant(job.layer.GetInput(1));
+  enum Operand : uint32_t { kInput, kExponent };
+  const Constant* exponent = AsConstant(job.layer.GetInput(kExponent));
   if (exponent && HasOnlyValue(*exponent, 2)) return PlanProduct(job, record);
-  // In half precision alone, as the rule for powers has it.
+  // The support rule for PowLayer only allows square roots in half precision.
   if (exponent && HasOnlyValue(*exponent, 0.5) && !job.layer.GetInput(0)->shape.IsQuantized()) {
     record.opType = OpType::SQRT;
-    return PlanRoot(job, record, false);
+    return PlanRoot(job, record, /*isReciprocal=*/false);
   }
   return "unsupported operation";
 }

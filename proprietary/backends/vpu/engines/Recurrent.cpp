@@ -9,12 +9,13 @@
 #include <limits>
 
 #include "proprietary/backends/vpu/LstmOperands.h"
-#include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/Operands.h"
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Steps of quantised LSTM cells. One kind has a single factor for all of its sums, the other one
-// has a factor for each, and is computed in stages that cut their work on their own.
+// Layers that compute one time step of an 8-bit LSTM, for a batch of samples. A QLSTMLayer has the
+// same factor for all of its sums. A QLSTMV2Layer has a factor for each, and many optional
+// operands. The DSP computes it in several stages, each with its own tiles.
 
 namespace quiren::vpu {
 
@@ -22,54 +23,66 @@ using namespace qir;
 
 namespace {
 
-// What so many cells and pictures take of the local memory, or more than any bank has where a
-// buffer is too large for the DSP.
-uint64_t GetWorkingSet(const LstmParams& params, uint64_t cells, uint64_t batch, bool isDouble) {
-  constexpr auto kAlign = AlignBuffer;
+// Returns how much memory a tile with `cells` cells and `batch` samples needs. If one of its
+// buffers is too large for the DSP, the result is larger than any bank.
+uint64_t GetTileSize(const LstmParams& params, uint64_t cells, uint64_t batch,
+                     bool isDoubleBuffered) {
+  constexpr uint64_t kMaxBuffer = 65535 - 63;  // so that its aligned size fits 16 bits
   const uint64_t inputs = Dims4(params.input).d, outputs = Dims4(params.output).d;
   const uint64_t states = cells * batch, both = inputs + outputs;
-  if (std::max({16 * cells, 8 * states, batch * both}) > 65535 - 63) {
+  if (std::max({16 * cells, 8 * states, batch * both}) > kMaxBuffer) {
     return std::numeric_limits<uint64_t>::max();
   }
-  const uint64_t operands = kAlign(batch * outputs) + kAlign(batch * inputs) +
-                            kAlign(4 * cells * both) + kAlign(16 * cells);
-  const uint64_t results = kAlign(8 * states) + kAlign(states) + kAlign(batch * both);
-  const uint64_t cellStates = kAlign(2 * states);
-  return isDouble ? operands + results + 2 * cellStates : std::max(operands, results) + cellStates;
+  // Weights have 8 bits, biases 32 and cell states 16. There are four gates.
+  const uint64_t operands = AlignBuffer(batch * outputs) + AlignBuffer(batch * inputs) +
+                            AlignBuffer(4 * cells * both) + AlignBuffer(16 * cells);
+  const uint64_t results =
+      AlignBuffer(8 * states) + AlignBuffer(states) + AlignBuffer(batch * both);
+  const uint64_t cellStates = AlignBuffer(2 * states);
+  return isDoubleBuffered ? operands + results + 2 * cellStates
+                          : std::max(operands, results) + cellStates;
 }
 
 bool PlanTiles(LstmParams& params, uint32_t bank) {
   const Dims4 output = params.output;
-  const auto fits = [&](uint32_t cells, uint32_t batch, bool isDouble) {
-    const uint64_t size = GetWorkingSet(params, cells, batch, isDouble);
+  const auto fits = [&](uint32_t cells, uint32_t batch, bool isDoubleBuffered) {
+    const uint64_t size = GetTileSize(params, cells, batch, isDoubleBuffered);
     if (size > bank) return false;
     params.tile = {cells, 1, 1, batch};
     params.memTileSize = size;
     return true;
   };
-  if (output.n == 1 && fits(output.d, 1, false)) return true;
-  // As many cells as possible, then as many pictures.
+  if (output.n == 1 && fits(output.d, 1, /*isDoubleBuffered=*/false)) return true;
+
+  // As many cells as possible, and then as many samples.
   uint32_t cells = output.d, batch = output.n;
-  while (cells > 0 && !fits(cells, 1, true)) --cells;
+  while (cells > 0 && !fits(cells, 1, /*isDoubleBuffered=*/true)) --cells;
   if (cells == 0) return false;
-  while (!fits(cells, batch, true)) --batch;
+  while (!fits(cells, batch, /*isDoubleBuffered=*/true)) --batch;
   return true;
 }
 
 }  // namespace
 
 Failure PlanLstm(const Job& job, CommandRecord& record) {
-  // Rows of channels, whatever the rank.
+  // The first operand of each kind that is read here: the others have the same quantisation.
+  enum Operand : uint32_t { kInput = 0, kFirstWeights = 1, kFirstBias = 9 };
+  constexpr uint32_t kOutput = 1;       // result 0 is the cell state
+  constexpr double kGateOne = 1 << 12;  // 1 as a fixed-point number, as the gates hold it
+  // All axes but the last one are part of the batch.
   const auto getExtents = [](const Shape& shape) {
     const uint32_t channels = shape.Back();
     return Dims4{channels, 1, 1, shape.GetNumElements() / channels};
   };
   const auto& bank = job.memory.GetSmaller();
   LstmParams params;
-  params.input = getExtents(job.layer.GetInput(0)->shape);
-  params.output = getExtents(job.layer.GetOutput(1)->shape);
-  params.zeroPtWeights = job.layer.GetInput(1)->shape.GetZeroPoint();
-  const auto factor = QuantizeMultiplier(double{job.layer.GetInput(9)->shape.GetScale()} * 4096);
+  params.input = getExtents(job.layer.GetInput(kInput)->shape);
+  params.output = getExtents(job.layer.GetOutput(kOutput)->shape);
+  params.zeroPtWeights = job.layer.GetInput(kFirstWeights)->shape.GetZeroPoint();
+
+  // Sums have the scale of the biases.
+  const double sumScale = job.layer.GetInput(kFirstBias)->shape.GetScale();
+  const auto factor = QuantizeMultiplier(sumScale * kGateOne);
   if (!factor) return "QLSTM: kernelSetup failed to get quantization parameters for operation";
   params.accMultiplier = factor->multiplier;
   params.accShift = factor->shift;
@@ -81,13 +94,19 @@ Failure PlanLstm(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Bit i for the i-th operand from `first` on.
-uint8_t FindOperands(const QLSTMV2Layer& layer, uint32_t first, uint32_t count) {
-  uint8_t found = 0;
-  for (uint32_t i = 0; i < count; ++i) found |= HasOperand(layer, first + i) << i;
-  return found;
+// Returns which of `count` operands the layer has: bit i stands for operand `first` + i.
+uint8_t GetPresentOperands(const QLSTMV2Layer& layer, uint32_t first, uint32_t count) {
+  uint8_t present = 0;
+  for (uint32_t i = 0; i < count; ++i) present |= HasOperand(layer, first + i) << i;
+  return present;
 }
 
+constexpr uint32_t kInput = 0;  // LstmOperands.h has the other operands of a QLSTMV2Layer
+
+enum Gate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate, kGates };
+
+// Writes a factor for each product and each normalisation. Returns a message if one can't be
+// stored. Factors of operands that the layer doesn't have are 0.
 Failure SetFactors(const QLSTMV2Layer& layer, QuantLstmParams& params) {
   constexpr const char* kGateNames[] = {"Input", "Forget", "Cell", "Output"};
   const float gateScales[] = {layer.scaleInputGate, layer.scaleForgetGate, layer.scaleCellGate,
@@ -95,10 +114,10 @@ Failure SetFactors(const QLSTMV2Layer& layer, QuantLstmParams& params) {
   const auto getScale = [&](uint32_t operand) {
     return HasOperand(layer, operand) ? double{layer.GetInput(operand)->shape.GetScale()} : 0;
   };
-  const double hidden = layer.scaleHiddenState, state = getScale(kOutputState);
-  const double cell = std::ldexp(1.0, params.cellShift);
+  const double hidden = layer.scaleHiddenState, outputState = getScale(kOutputState);
+  const double cellState = std::ldexp(1.0, params.cellShift);
 
-  // In the order of the record.
+  // The factors stand in the record one behind the other. They are collected in the same order.
   std::array<FixedPoint, 17> factors;
   auto next = factors.begin();
   std::string failed;
@@ -107,16 +126,21 @@ Failure SetFactors(const QLSTMV2Layer& layer, QuantLstmParams& params) {
     if (!quantised && failed.empty()) failed = name;
     *next++ = quantised.value_or(FixedPoint());
   };
-  for (uint32_t gate = 0; gate < 4; ++gate) {
+  for (uint32_t gate = 0; gate < kGates; ++gate) {
     const std::string name = kGateNames[gate];
-    const double toGate = gate == 0 && params.useCifg ? 0 : 1 / double{gateScales[gate]};
-    add("inputTo" + name, getScale(kWeights + gate) * getScale(0) * toGate);
-    add("recurrentTo" + name, getScale(kRecurrentWeights + gate) * state * toGate);
-    if (gate != 2) add("cellTo" + name, getScale(kPeepholes + gate - gate / 3) * cell * toGate);
+    const bool isMissing = gate == kInputGate && params.useCifg;
+    const double toGate = isMissing ? 0 : 1 / double{gateScales[gate]};
+    add("inputTo" + name, getScale(kWeights + gate) * getScale(kInput) * toGate);
+    add("recurrentTo" + name, getScale(kRecurrentWeights + gate) * outputState * toGate);
+    if (gate != kCellGate) {
+      const uint32_t peephole = kPeepholes + (gate == kOutputGate ? 2 : gate);
+      add("cellTo" + name, getScale(peephole) * cellState * toGate);
+    }
     add(llvm::StringRef(name).lower() + "LayerNorm", getScale(kNormWeights + gate));
   }
+  // The hidden state is the product of two numbers with 15 bits behind the point.
   add("hiddenState", std::ldexp(1 / hidden, -30));
-  add("projection", getScale(kProjection) * hidden / state);
+  add("projection", getScale(kProjection) * hidden / outputState);
   if (!failed.empty()) return fmt::format("QuantFullLSTM: Quantize for {} scale failed.", failed);
 
   constexpr size_t kBegin = offsetof(QuantLstmParams, inputToInputMultiplier);
@@ -125,18 +149,19 @@ Failure SetFactors(const QLSTMV2Layer& layer, QuantLstmParams& params) {
   return {};
 }
 
-// A limit in steps; 0 stands for none, which also holds for what isn't above it.
+// Returns a limit for a state as the number that is stored for it, or 0 if there is none. Limits
+// that would be stored as 0 become 1.
 int32_t QuantizeClip(float clip, float scale, float max) {
   return clip > 0 ? static_cast<int32_t>(std::fmin(std::fmax(clip / scale, 1), max)) : 0;
 }
 
-// As many as fit, but one at least and not more than there are.
-uint32_t Fit(uint64_t available, uint64_t each, uint32_t whole) {
-  return std::clamp<uint64_t>(available / each, 1, whole);
+// Returns how many parts of `size` bytes fit: at least one, but not more than `total`.
+uint32_t CountFitting(uint64_t available, uint64_t size, uint32_t total) {
+  return std::clamp<uint64_t>(available / size, 1, total);
 }
 
-// Plans the stages of a step of the full LSTM. Each cuts its work on its own, by what fits the
-// bank.
+// Plans the stages in which the DSP computes a QLSTMV2Layer. A tile of a stage has as many units
+// (cells of the LSTM), samples or outputs as fit the bank.
 struct StagePlanner {
   StagePlanner(QuantLstmParams& record, uint64_t bankSize)
       : params(record),
@@ -148,22 +173,26 @@ struct StagePlanner {
         inputGate(!record.useCifg) {}
 
   Failure PlanAll();
-  // Sums of the weights, for the zero points.
+  // The stage that sums up weights, to multiply the sums by zero points.
   Failure PlanWeightSums();
   Failure PlanGates();
   Failure PlanCellState();
   void PlanProjection();
 
-  static constexpr auto kAlign = AlignBuffer;
-  static constexpr uint64_t kReserve = 512;
+  static constexpr uint64_t kReserve = 8 * kMaxPadding;
 
   QuantLstmParams& params;
   const uint64_t bank, batch, units, inputs, outputs;
-  const uint32_t inputGate;  // 1, or 0 when there is none
-  const uint64_t biases = kAlign(4 * units), recurrent = kAlign(outputs * units),
-                 weights = kAlign(inputs * units);
-  const uint64_t gates = kAlign(2 * batch * units), states = kAlign(batch * outputs),
-                 hidden = kAlign(batch * units);
+  const uint32_t inputGate;  // 1 if the layer has an input gate, else 0
+
+  // Buffers for the operands of one gate, in bytes.
+  const uint64_t biases = AlignBuffer(4 * units);
+  const uint64_t recurrentWeights = AlignBuffer(outputs * units);
+  const uint64_t inputWeights = AlignBuffer(inputs * units);
+  // Buffers for the states of all samples, in bytes.
+  const uint64_t gateStates = AlignBuffer(2 * batch * units);
+  const uint64_t outputStates = AlignBuffer(batch * outputs);
+  const uint64_t hiddenStates = AlignBuffer(batch * units);
 };
 
 Failure StagePlanner::PlanAll() {
@@ -179,98 +208,111 @@ Failure StagePlanner::PlanAll() {
 }
 
 Failure StagePlanner::PlanWeightSums() {
-  const uint64_t sums =
-      std::max(3 * biases + 2 * recurrent + weights + inputGate * (weights + biases),
-               recurrent + 3 * biases + inputGate * (recurrent + biases) + 2 * weights);
-  if (bank <= sums) {
-    const uint64_t available = SubtractReserve(bank, kReserve), unit = sums / units;
-    if (unit > available) return "QuantFullLSTM: Tile setup fail at the first part.";
-    params.computeBiasnumUnits = Fit(available, unit, units);
+  const uint64_t needed = std::max(
+      3 * biases + 2 * recurrentWeights + inputWeights + inputGate * (inputWeights + biases),
+      recurrentWeights + 3 * biases + inputGate * (recurrentWeights + biases) + 2 * inputWeights);
+  if (bank <= needed) {
+    const uint64_t available = SubtractReserve(bank, kReserve), sizeOfUnit = needed / units;
+    if (sizeOfUnit > available) return "QuantFullLSTM: Tile setup fail at the first part.";
+    params.computeBiasnumUnits = CountFitting(available, sizeOfUnit, units);
   }
-  if (bank <= std::max(recurrent, 2 * kAlign(4 * outputs))) {
-    const uint64_t available = SubtractReserve(bank, 128), output = std::max<uint64_t>(units, 8);
-    if (output > available) return "QuantFullLSTM: Tile setup fail at the second part.";
-    params.computeBiasOutTileSize = Fit(available, output, outputs);
+
+  // The same for the weights of the projection.
+  if (bank <= std::max(recurrentWeights, 2 * AlignBuffer(4 * outputs))) {
+    const uint64_t available = SubtractReserve(bank, 2 * kMaxPadding);
+    const uint64_t sizeOfOutput = std::max<uint64_t>(units, 8);
+    if (sizeOfOutput > available) return "QuantFullLSTM: Tile setup fail at the second part.";
+    params.computeBiasOutTileSize = CountFitting(available, sizeOfOutput, outputs);
   }
   return {};
 }
 
+// The stage has two parts, 0 and 1. Part 0 reads the output states, part 1 the input.
 Failure StagePlanner::PlanGates() {
-  const auto roundUp = [](uint64_t count) { return (count + 1) / 2 * 2; };
-  const uint64_t evenRecurrent = kAlign(units * roundUp(outputs)),
-                 evenWeights = kAlign(units * roundUp(inputs));
-  const uint64_t data = kAlign(inputs * batch);
-  // What belongs to the weights, once with the recurrent ones and once with the others, and what
-  // belongs to the pictures.
+  const auto roundUpToEven = [](uint64_t count) { return (count + 1) / 2 * 2; };
+  const uint64_t evenRecurrent = AlignBuffer(units * roundUpToEven(outputs));
+  const uint64_t evenInput = AlignBuffer(units * roundUpToEven(inputs));
+  const uint64_t data = AlignBuffer(inputs * batch);
+
+  // What each part needs for all units and for all samples.
   const uint64_t ofUnits[] = {
-      evenRecurrent + 3 * biases + inputGate * (evenRecurrent + biases) + 2 * evenWeights,
-      3 * biases + 2 * evenRecurrent + evenWeights + inputGate * (evenWeights + biases)};
-  const uint64_t ofPictures[] = {states + 2 * gates, data + 2 * gates};
-  const auto getNeed = [&](auto getSize) { return std::max(getSize(0), getSize(1)); };
-  if (bank < getNeed([&](int i) { return ofUnits[i] + ofPictures[i]; })) {
-    const uint64_t picture = std::max(ofPictures[0], ofPictures[1]) / batch;
-    const uint64_t single = getNeed([&](int i) { return ofUnits[i] + ofPictures[i] / batch; });
-    if (bank >= single) {
-      const uint64_t free = bank - single + std::min(ofPictures[0], ofPictures[1]) / batch;
-      params.computeGateBatch = Fit(SubtractReserve(free, kReserve), picture, batch);
-    } else {
-      params.computeGateBatch = 1;
-      const uint64_t unit = std::max(ofUnits[0], ofUnits[1]) / units;
-      const uint32_t count = Fit(SubtractReserve(bank, picture + kReserve), unit, units);
-      params.computeGatenumUnits = count;
-      if (getNeed([&](int i) { return ofPictures[i] / batch + count * (ofUnits[i] / units); }) >
-          bank) {
-        return "QuantFullLSTM: Tile setup fail at the third part.";
-      }
-    }
+      evenRecurrent + 3 * biases + inputGate * (evenRecurrent + biases) + 2 * evenInput,
+      3 * biases + 2 * evenRecurrent + evenInput + inputGate * (evenInput + biases)};
+  const uint64_t ofBatch[] = {outputStates + 2 * gateStates, data + 2 * gateStates};
+  const auto getLarger = [&](auto getSize) { return std::max(getSize(0), getSize(1)); };
+  if (bank >= getLarger([&](int part) { return ofUnits[part] + ofBatch[part]; })) return {};
+
+  // If all units and one sample fit, cuts the batch.
+  const uint64_t ofSample = std::max(ofBatch[0], ofBatch[1]) / batch;
+  const uint64_t neededForOne =
+      getLarger([&](int part) { return ofUnits[part] + ofBatch[part] / batch; });
+  if (bank >= neededForOne) {
+    const uint64_t free = bank - neededForOne + std::min(ofBatch[0], ofBatch[1]) / batch;
+    params.computeGateBatch = CountFitting(SubtractReserve(free, kReserve), ofSample, batch);
+    return {};
   }
-  return {};
+
+  // Otherwise, a tile has one sample and some of the units.
+  params.computeGateBatch = 1;
+  const uint64_t ofUnit = std::max(ofUnits[0], ofUnits[1]) / units;
+  const uint32_t count = CountFitting(SubtractReserve(bank, ofSample + kReserve), ofUnit, units);
+  params.computeGatenumUnits = count;
+  const uint64_t needed =
+      getLarger([&](int part) { return ofBatch[part] / batch + count * (ofUnits[part] / units); });
+  return needed > bank ? "QuantFullLSTM: Tile setup fail at the third part." : Failure();
 }
 
-// One part of it has what the first two gates need, the other one what the last two need.
+// The stage has two parts: one for input gate and forget gate, one for cell gate and output gate.
+// Each needs biases, and the norm weights and the peepholes of its gates.
 Failure StagePlanner::PlanCellState() {
-  const uint64_t vector = kAlign(2 * units);
-  const auto countVectors = [&](uint32_t norms, uint32_t peepholes) {
-    return vector *
-           std::bitset<8>((params.useLayerNorm & norms) << 4 | (params.usePeephole & peepholes))
-               .count();
+  const auto getVectors = [&](uint32_t normWeights, uint32_t peepholes) {
+    const std::bitset<8> present((params.useLayerNorm & normWeights) << 4 |
+                                 (params.usePeephole & peepholes));
+    return AlignBuffer(2 * units) * present.count();
   };
-  const uint64_t ofLast = (1 + inputGate) * biases + countVectors(0b1100, 0b100),
-                 ofFirst = 2 * biases + countVectors(0b11, 0b11);
-  if (bank < 3 * gates + std::max(ofLast, ofFirst + hidden)) {
-    const uint64_t picture = (3 * gates + hidden) / batch;
-    const uint64_t single = std::max(ofLast + 3 * gates / batch, ofFirst + picture);
-    if (single > bank) return "QuantFullLSTM: Tile setup fail at the fourth part.";
+  const uint64_t ofLastGates = (1 + inputGate) * biases + getVectors(0b1100, 0b100);
+  const uint64_t ofFirstGates = 2 * biases + getVectors(0b11, 0b11);
+  if (bank < 3 * gateStates + std::max(ofLastGates, ofFirstGates + hiddenStates)) {
+    const uint64_t ofSample = (3 * gateStates + hiddenStates) / batch;
+    const uint64_t neededForOne =
+        std::max(ofLastGates + 3 * gateStates / batch, ofFirstGates + ofSample);
+    if (neededForOne > bank) return "QuantFullLSTM: Tile setup fail at the fourth part.";
     params.computeStateBatch =
-        Fit(SubtractReserve(bank - single + picture, kReserve), picture, batch);
+        CountFitting(SubtractReserve(bank - neededForOne + ofSample, kReserve), ofSample, batch);
   }
   return {};
 }
 
 void StagePlanner::PlanProjection() {
-  const uint64_t projected = kAlign(2 * batch * outputs) + states, projection = projected + hidden;
-  const uint64_t projectionBiases = params.useProjection ? kAlign(4 * outputs) : 0;
-  uint32_t outputsOfPicture = outputs;
-  if (bank < projectionBiases + projection) {
-    const uint64_t available = SubtractReserve(bank, projectionBiases + 256);
-    params.computeProjectionBatch = Fit(available, projection / batch, batch);
-    if (available / (projection / batch) < 2) {
-      outputsOfPicture =
-          Fit(SubtractReserve(available, hidden / batch), projected / (batch * outputs), outputs);
+  const uint64_t projected = AlignBuffer(2 * batch * outputs) + outputStates;
+  const uint64_t ofBatch = projected + hiddenStates;
+  const uint64_t projectionBiases = params.useProjection ? AlignBuffer(4 * outputs) : 0;
+
+  // Cuts the batch, and the outputs as well if not even two samples fit.
+  uint32_t outputsOfSample = outputs;
+  if (bank < projectionBiases + ofBatch) {
+    const uint64_t available = SubtractReserve(bank, projectionBiases + 4 * kMaxPadding);
+    params.computeProjectionBatch = CountFitting(available, ofBatch / batch, batch);
+    if (available / (ofBatch / batch) < 2) {
+      outputsOfSample = CountFitting(SubtractReserve(available, hiddenStates / batch),
+                                     projected / (batch * outputs), outputs);
     }
   }
-  const bool areWeightsCut = params.useProjection && bank < recurrent;
-  params.computeProjectionOutput =
-      std::min<uint32_t>(outputsOfPicture, areWeightsCut ? Fit(bank, units, outputs) : outputs);
+  // The weights of the projection, `units` bytes for each output, have to fit by themselves.
+  const bool areWeightsCut = params.useProjection && bank < recurrentWeights;
+  params.computeProjectionOutput = std::min<uint32_t>(
+      outputsOfSample, areWeightsCut ? CountFitting(bank, units, outputs) : outputs);
 }
 
 }  // namespace
 
 Failure PlanFullLstm(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<QLSTMV2Layer>();
-  const Shape &input = layer.GetInput(0)->shape, &recurrent = layer.GetInput(8)->shape;
-  const Shape &outputState = layer.GetInput(kOutputState)->shape,
-              &cellState = layer.GetInput(kCellState)->shape;
+  constexpr uint32_t kRecurrentToOutput = kRecurrentWeights + kOutputGate;
+  const Shape& input = layer.GetInput(kInput)->shape;
+  const Shape& recurrent = layer.GetInput(kRecurrentToOutput)->shape;
+  const Shape& outputState = layer.GetInput(kOutputState)->shape;
+  const Shape& cellState = layer.GetInput(kCellState)->shape;
   QuantLstmParams params;
   params.batch = input[0];
   params.inputSize = input[1];
@@ -279,25 +321,28 @@ Failure PlanFullLstm(const Job& job, CommandRecord& record) {
   params.prevOutStateZeroPoint = outputState.GetZeroPoint();
   params.inputZeroPoint = input.GetZeroPoint();
   params.hiddenStateZeroPoint = layer.zeroPointHiddenState;
-  params.useCifg = !HasOperand(layer, kWeights);
-  params.usePeephole = FindOperands(layer, kPeepholes, 3);
-  params.useLayerNorm = FindOperands(layer, kNormWeights, 4);
+  params.useCifg = !HasOperand(layer, kWeights);  // without an input gate
+  params.usePeephole = GetPresentOperands(layer, kPeepholes, 3);
+  params.useLayerNorm = GetPresentOperands(layer, kNormWeights, kGates);
   params.useProjection = HasOperand(layer, kProjection);
-  const auto getLimit = [&](uint32_t gate) {
+  // The limit of a gate's variance is 1. It is 0 if the scale of the norm weights is very small.
+  const auto getVarianceLimit = [&](Gate gate) {
     const uint32_t operand = kNormWeights + gate;
     return HasOperand(layer, operand) && layer.GetInput(operand)->shape.GetScale() * 10000 >= 1;
   };
-  params.inputVarianceLimit = getLimit(0);
-  params.forgetVarianceLimit = getLimit(1);
-  params.cellVarianceLimit = getLimit(2);
-  params.outputVarianceLimit = getLimit(3);
+  params.inputVarianceLimit = getVarianceLimit(kInputGate);
+  params.forgetVarianceLimit = getVarianceLimit(kForgetGate);
+  params.cellVarianceLimit = getVarianceLimit(kCellGate);
+  params.outputVarianceLimit = getVarianceLimit(kOutputGate);
 
+  // The DSP needs a power of two as the scale of the cell state.
   const double power = std::log2(cellState.GetScale());
   if (!(std::abs(power - std::round(power)) < 0.001)) return "QuantFullLSTM: Check log2 failed.";
   params.cellShift = static_cast<int32_t>(std::round(power));
   if (Failure failure = SetFactors(layer, params); !failure.empty()) return failure;
-  params.quantizedCellClip = QuantizeClip(layer.cellClip, cellState.GetScale(), 32767);
-  params.quantizedProjectionClip = QuantizeClip(layer.projectionClip, outputState.GetScale(), 127);
+  params.quantizedCellClip = QuantizeClip(layer.cellClip, cellState.GetScale(), INT16_MAX);
+  params.quantizedProjectionClip =
+      QuantizeClip(layer.projectionClip, outputState.GetScale(), INT8_MAX);
   if (Failure failure = StagePlanner(params, job.memory.GetSmaller().size).PlanAll();
       !failure.empty()) {
     return failure + " QuantFullLSTM: TileSetup failed.";
@@ -308,6 +353,7 @@ Failure PlanFullLstm(const Job& job, CommandRecord& record) {
 
 void BindFullLstm(const Job& job, const CommandRecord& record, Operands& operands) {
   BindAllInputs(job, record, operands);
+  // For each unit, 9 bytes for each sample and 36 bytes besides.
   const auto params = record.Get<QuantLstmParams>();
   const uint64_t units = params.numUnits;
   operands.BindScratch(job.layer.GetNumOutputs(),

@@ -2,10 +2,11 @@
 
 #include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/ReducedAxes.h"
-#include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
+#include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that make one number, or a few, of all that lies along some axes.
+// Layers that compute one element, or a few, from all elements along some axes. Axes are bits here:
+// bit 0 stands for channels, bit 1 for columns, bit 2 for rows and bit 3 for the batch.
 
 namespace quiren::vpu {
 
@@ -13,34 +14,37 @@ using namespace qir;
 
 namespace {
 
-// With 1 for the axes that are reduced.
-Dims4 Reduce(const Dims4& dims, uint32_t axes) {
+// Returns the extents after a reduction along `axes`: these become 1.
+Dims4 ReduceExtents(const Dims4& dims, uint32_t axes) {
   return {axes & 1 ? 1 : dims.d, axes & 2 ? 1 : dims.w, axes & 4 ? 1 : dims.h,
           axes & 8 ? 1 : dims.n};
 }
 
-uint32_t FindSingleElements(const Dims4& dims) {
+// Returns the axes with an extent of 1.
+uint32_t GetAxesOfOne(const Dims4& dims) {
   return (dims.d == 1) | (dims.w == 1) << 1 | (dims.h == 1) << 2 | (dims.n == 1) << 3;
 }
 
-uint32_t GetLargest(const Dims4& dims) { return std::max({dims.d, dims.w, dims.h, dims.n}); }
+uint32_t GetLargestExtent(const Dims4& dims) { return std::max({dims.d, dims.w, dims.h, dims.n}); }
 
 bool PlanTiles(uint32_t bank, MeanParams& params) {
   const Dims4 input = params.input, output = params.output;
-  const size_t count = std::bitset<4>(params.config).count();
-  params.accSize = count == 3 ? GetLargest(output) : 1;
+  const size_t reducedAxes = std::bitset<4>(params.config).count();
+  params.accSize = reducedAxes == 3 ? GetLargestExtent(output) : 1;
   const uint64_t sums = AlignBuffer(4 * uint64_t{params.accSize});
-  // The mean is never larger than what it is made from.
+  // Operand and result share a buffer. The operand is never the smaller one.
   const uint64_t whole = sums + AlignBuffer(CountElements(input));
   params.inTile = input;
   params.outTile = output;
   params.memTileSize = static_cast<uint32_t>(whole);
   if (whole <= bank) return true;
 
-  // Sums over three axes or all are kept while tiles pass. Others are made in one go.
+  // If three or four axes are reduced, these are cut, and the DSP adds up the sums of the tiles.
+  // Otherwise they stay whole, and the others are cut.
   constexpr uint32_t kAllAxes = 15;
-  const uint32_t kept = count >= 3 ? kAllAxes ^ params.config : params.config;
-  const Dims4 tile = CutTile(input, kept, SubtractReserve(bank, sums + 192), count == 1);
+  const uint32_t keptAxes = reducedAxes >= 3 ? kAllAxes ^ params.config : params.config;
+  const Dims4 tile = CutTile(input, keptAxes, SubtractReserve(bank, sums + 3 * kMaxPadding),
+                             /*resultSize=*/reducedAxes == 1);
   const uint64_t size = AlignBuffer(CountElements(tile)) + sums;
   params.inTile = tile;
   params.outTile = Dims4{std::min({output.d, tile.d}), std::min({output.w, tile.w}),
@@ -54,12 +58,12 @@ bool PlanTiles(uint32_t bank, MeanParams& params) {
 Failure PlanMean(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const MeanLayer&>(job.layer);
   const Shape input = job.GetInput(), output = job.GetOutput();
-  const auto marked = GetReducedAxes(layer);
-  if (!marked) return "Mean: Axis cannot be null.";
+  const auto axes = GetReducedAxes(layer);
+  if (!axes) return "Mean: Axis cannot be null.";
 
   MeanParams params;
   params.input = GetDims4(input);
-  params.output = Reduce(params.input, *marked);
+  params.output = ReduceExtents(params.input, *axes);
   params.batch = input[0];
   params.keepDims = layer.keepDims;
   params.zeroPtInput = input.GetZeroPoint();
@@ -74,10 +78,11 @@ Failure PlanMean(const Job& job, CommandRecord& record) {
     params.shiftOut = factor->shift;
   }
 
-  // When the mean changes nothing, any axis of one element will do.
-  const uint32_t single = FindSingleElements(params.input);
-  params.config = *marked & ~single;
-  if (params.config == 0) params.config = single ? single & -single : 1;
+  // If all reduced axes have one element, the mean is equal to the operand. The DSP still needs an
+  // axis to reduce, so it gets the first one with one element.
+  const uint32_t axesOfOne = GetAxesOfOne(params.input);
+  params.config = *axes & ~axesOfOne;
+  if (params.config == 0) params.config = axesOfOne ? axesOfOne & -axesOfOne : 1;
 
   const auto& bank = job.memory.GetSmaller();
   params.bankInd = bank.index;
@@ -88,105 +93,114 @@ Failure PlanMean(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// The DSP walks along one axis, with what others give to every step of it at hand.
+// The DSP goes from tile to tile along `translationAxis`, the outermost axis that isn't reduced.
 bool PlanTiles(uint32_t bank, uint32_t axes, ReduceParams& params) {
+  // The DSP's number for each set of reduced axes.
   constexpr uint8_t kConfigs[] = {0, 1, 2, 3, 4, 5, 6, 7, 4, 5, 6, 7, 6, 7, 0, 0};
   constexpr uint32_t kAllButChannels = 14;
   if ((axes & kAllButChannels) == kAllButChannels) return false;
   params.config = kConfigs[axes];
   params.translationAxis = !(axes & 8) ? 3 : !(axes & 4) ? 2 : 1;
 
-  const auto set = [&](const Dims4& tile) {
-    const Dims4 result = Reduce(tile, axes);
-    const uint64_t read = CountElements(tile), written = CountElements(result);
+  // Writes a tile into the record, and returns how much memory it needs.
+  const auto setTile = [&](const Dims4& tile) {
+    const Dims4 result = ReduceExtents(tile, axes);
+    const uint64_t operandSize = CountElements(tile), resultSize = CountElements(result);
     params.tile = tile;
     params.outTile = result;
-    params.tileSize = static_cast<uint32_t>(read);
-    params.outTileSize = static_cast<uint32_t>(written);
-    const uint64_t needed = AlignBuffer(read) + AlignBuffer(written);
+    params.tileSize = static_cast<uint32_t>(operandSize);
+    params.outTileSize = static_cast<uint32_t>(resultSize);
+    const uint64_t needed = AlignBuffer(operandSize) + AlignBuffer(resultSize);
     params.memSize = static_cast<uint32_t>(needed);
     return needed;
   };
   const Dims4 whole = params.input;
-  set(whole);
+  setTile(whole);
   params.combinedTile = CountElements(whole) <= bank;
   if (params.combinedTile) return true;
 
+  // A tile has one step along the translation axis, and as much of the other axes as fits. If there
+  // is memory left, it gets longer along the first reduced axis that was cut.
   const uint32_t extents[] = {whole.d, whole.w, whole.h, whole.n};
   Dims4 step = whole;
   (params.translationAxis == 3 ? step.n : params.translationAxis == 2 ? step.h : step.w) = 1;
-  const Dims4 found = CutTile(step, /*keptAxes=*/0, SubtractReserve(bank, 128) / 2);
-  uint32_t tile[] = {found.d, found.w, found.h, found.n};
-  if (set(found) < bank) {
-    for (uint32_t i = 0; i < 4; ++i) {
-      if (!(axes >> i & 1) || tile[i] == 1 || tile[i] == extents[i]) continue;
-      tile[i] = std::min(extents[i], 2 * tile[i] - 1);
+  const Dims4 cut = CutTile(step, /*keptAxes=*/0, SubtractReserve(bank, 2 * kMaxPadding) / 2);
+  uint32_t tile[] = {cut.d, cut.w, cut.h, cut.n};
+  if (setTile(cut) < bank) {
+    for (uint32_t axis = 0; axis < 4; ++axis) {
+      if (!(axes >> axis & 1) || tile[axis] == 1 || tile[axis] == extents[axis]) continue;
+      tile[axis] = std::min(extents[axis], 2 * tile[axis] - 1);
       break;
     }
   }
-  return set({tile[0], tile[1], tile[2], tile[3]}) <= bank;
+  return setTile({tile[0], tile[1], tile[2], tile[3]}) <= bank;
 }
 
 }  // namespace
 
 Failure PlanReduce(const Job& job, CommandRecord& record) {
+  enum Operation : uint8_t { kMin = 1, kMax = 2, kAny = 3 };
   const auto& layer = static_cast<const ReduceBase&>(job.layer);
-  const auto marked = GetReducedAxes(layer);
-  if (!marked) return "Reduce: Axis cannot be null.";
+  const auto namedAxes = GetReducedAxes(layer);
+  if (!namedAxes) return "Reduce: Axis cannot be null.";
   const auto& bank = job.memory.GetSmaller();
 
   ReduceParams params;
-  params.type = layer.Is<ReduceAnyLayer>() ? 3 : layer.Is<ReduceMaxLayer>() ? 2 : 1;
+  params.type = layer.Is<ReduceAnyLayer>() ? kAny : layer.Is<ReduceMaxLayer>() ? kMax : kMin;
   params.input = GetDims4(job.GetInput());
-  uint32_t axes = *marked & ~FindSingleElements(params.input);
-  if (axes == 0) axes = *marked & -*marked;
+  // Axes with one element are left out, but one axis has to remain.
+  uint32_t axes = *namedAxes & ~GetAxesOfOne(params.input);
+  if (axes == 0) axes = *namedAxes & -*namedAxes;
   params.axis = AxisFlags{static_cast<uint8_t>(axes & 1), static_cast<uint8_t>(axes >> 1 & 1),
                           static_cast<uint8_t>(axes >> 2 & 1), static_cast<uint8_t>(axes >> 3)};
-  params.output = Reduce(params.input, axes);
+  params.output = ReduceExtents(params.input, axes);
   params.bankInd = bank.index;
   if (!PlanTiles(bank.size, axes, params)) return "Reduce: TileSetup fails.";
   SetOperation(record, OpType::REDUCE, params);
   return {};
 }
 
+// Finds the k largest elements of each line of channels, and their positions.
 Failure PlanTopK(const Job& job, CommandRecord& record) {
-  const auto count = GetConstantValues<int32_t>(job.layer.GetInput(1));
-  if (count.empty()) return "K value must be a constant tensor.";
+  enum Operand : uint32_t { kInput, kCount };
+  const auto k = GetConstantValues<int32_t>(job.layer.GetInput(kCount));
+  if (k.empty()) return "K value must be a constant tensor.";
   const Shape input = job.GetInput();
   const auto &smaller = job.memory.GetSmaller(), &larger = job.memory.GetLarger();
 
   TopKParams params;
-  FieldCheck fit;
+  FieldCheck toField;
   params.input = GetDims3(input);
   params.batch = input[0];
-  params.numLargestVal = fit(count[0]);
+  params.numLargestVal = toField(k[0]);
   params.dramSize[0] = job.memory.GetBank(0).size;
   params.dramSize[1] = job.memory.GetBank(1).size;
   params.bankInd = smaller.index;
 
-  // Operands have the larger bank. The smaller one takes the results, which are numbers and their
-  // places, and room to sort a line.
+  // The larger bank is for the operand. It determines how many lines a tile can have.
   const uint64_t d = input[3], w = input[2], size = d * w * input[1];
   params.doubleBuf = size <= larger.size / 2;
   const uint32_t buffers = params.doubleBuf ? 2 : 1;
   const uint64_t lines = std::min(size, larger.size / buffers / d * d) / d;
   const uint64_t columns = std::clamp<uint64_t>(lines, 1, w);
+
+  // The smaller bank is for the results and their positions, and for sorting a line.
   const auto getNeeded = [&](uint64_t rows) {
-    const auto alignAbove = [](uint64_t bytes) { return bytes / 64 * 64 + 64; };
-    const uint64_t results = columns * rows * count[0];
+    const auto alignAbove = [](uint64_t bytes) { return AlignDown(bytes) + 64; };
+    const uint64_t results = columns * rows * k[0];
     return (alignAbove(results) + 2 * columns * rows + alignAbove(4 * results)) * buffers +
            alignAbove(2 * d) + alignAbove(d);
   };
   uint64_t rows = std::clamp<uint64_t>(lines / w, 1, input[1]);
   while (rows > 1 && getNeeded(rows) > smaller.size) --rows;
-  if (!fit.ok || lines == 0 || getNeeded(rows) > smaller.size) {
+  if (!toField.ok || lines == 0 || getNeeded(rows) > smaller.size) {
     return "TopK TileSetup outTileSize is over smallBankSize. TopK: TileSetup fails.";
   }
   const uint64_t tileSize = columns * rows * d;
   params.tile = {input[3], static_cast<uint32_t>(columns), static_cast<uint32_t>(rows)};
   params.MaxInTileSize = static_cast<uint32_t>(tileSize);
-  params.TotTiles = fit(DivideCeil(size, tileSize));
-  SetOperation(record, OpType::TOPKV2, params, 0x102);
+  params.TotTiles = toField(DivideCeil(size, tileSize));
+  SetOperation(record, OpType::TOPKV2, params, /*version=*/0x102);
   return {};
 }
 
@@ -208,10 +222,10 @@ Failure PlanArgMinMax(const Job& job, CommandRecord& record) {
   } else {
     return "ArgMinMax: Unsupported data type.";
   }
-  const uint32_t reduced = 1 << params.config;
-  params.output = Reduce(params.input, reduced);
+  const uint32_t reducedAxis = 1 << params.config;
+  params.output = ReduceExtents(params.input, reducedAxis);
 
-  constexpr uint32_t kIndexSize = 4;
+  constexpr uint32_t kIndexSize = 4;  // of a result, in bytes
   const auto& bank = job.memory.GetSmaller();
   params.bankInd = bank.index;
   const uint64_t whole = AlignBuffer(std::max(CountElements(Dims4(params.input)),
@@ -220,9 +234,10 @@ Failure PlanArgMinMax(const Job& job, CommandRecord& record) {
     params.tile = params.input;
     params.memTileSize = static_cast<uint32_t>(whole);
   } else {
-    const Dims4 tile = CutTile(params.input, reduced, SubtractReserve(bank.size, 128), kIndexSize);
+    const Dims4 tile =
+        CutTile(params.input, reducedAxis, SubtractReserve(bank.size, 2 * kMaxPadding), kIndexSize);
     const uint64_t size = AlignBuffer(CountElements(tile)) +
-                          AlignBuffer(kIndexSize * CountElements(Reduce(tile, reduced)));
+                          AlignBuffer(kIndexSize * CountElements(ReduceExtents(tile, reducedAxis)));
     if (size >= bank.size) return "ArgMinMax: TileSetup fails.";
     params.tile = tile;
     params.memTileSize = static_cast<uint32_t>(size);

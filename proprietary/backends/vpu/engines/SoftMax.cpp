@@ -8,7 +8,8 @@
 namespace quiren::vpu {
 namespace {
 
-// The fields about a tile, and what it takes of the bank.
+// Fills in whether a tile has two buffers, and how much memory it takes. Returns a message if that
+// is more than there is.
 std::string PlanBuffers(uint32_t bank, SoftmaxParams& params) {
   params.doubleBuf = NeedsDoubleBuffer(params);
   uint32_t total = 0;
@@ -18,8 +19,9 @@ std::string PlanBuffers(uint32_t bank, SoftmaxParams& params) {
   return failure;
 }
 
-// Small pictures are computed side by side, or one below the other, as if they were one.
-std::string FoldPictures(bool areSideBySide, uint32_t bank, SoftmaxParams& params) {
+// If the images of a batch are small, lets the DSP compute several of them side by side, or one
+// below the other, as if they were one image. This needs fewer tiles.
+std::string FoldImages(bool areSideBySide, uint32_t bank, SoftmaxParams& params) {
   const double share = static_cast<double>(params.memTileSize) / bank;
   if (params.batch < 2 || share >= 0.5) return {};
   const uint32_t extent = areSideBySide ? params.input.w : params.input.h;
@@ -34,14 +36,21 @@ std::string FoldPictures(bool areSideBySide, uint32_t bank, SoftmaxParams& param
 }
 
 std::string PlanTiles(uint32_t bank, SoftmaxParams& params) {
-  constexpr uint32_t kReserve = 1216;
+  constexpr uint32_t kTableSize = 1024, kReserve = kTableSize + 3 * kMaxPadding;
   const Dims3 input = params.input;
-  const Dims4 tile = CutTile({input.d, input.w, input.h, 1}, 1 << (params.axis - 1),
+  const uint32_t keptAxis = 1 << (params.axis - 1);
+  const Dims4 tile = CutTile({input.d, input.w, input.h, 1}, keptAxis,
                              SubtractReserve(bank, kReserve) / (2 * params.elemSize));
   params.outTile = {tile.d, tile.w, tile.h};
   std::string failure = PlanBuffers(bank, params);
-  if (failure.empty() && params.axis == 1) failure = FoldPictures(true, bank, params);
-  if (failure.empty() && params.axis <= 2) failure = FoldPictures(false, bank, params);
+
+  // Images can't be joined along the axis of the softmax: 1 is channels, 2 columns, 3 rows.
+  if (failure.empty() && params.axis == 1) {
+    failure = FoldImages(/*areSideBySide=*/true, bank, params);
+  }
+  if (failure.empty() && params.axis <= 2) {
+    failure = FoldImages(/*areSideBySide=*/false, bank, params);
+  }
   return failure;
 }
 
@@ -58,14 +67,18 @@ Failure PlanSoftMax(const Job& job, CommandRecord& record) {
   params.beta = layer.beta;
   params.elemSize = input.IsQuantized() ? 1 : 2;
   if (input.IsQuantized()) {
-    constexpr double kLargest = 2147483647;
+    constexpr int kFractionBits = 26;  // the DSP's fixed-point numbers have these behind the point
+    constexpr double kMaxFactor = 2147483647;
     const auto factor = QuantizeMultiplierGreaterThanOne(
-        std::min(double{layer.beta} * input.GetScale() * (1 << 26), kLargest));
+        std::min(double{layer.beta} * input.GetScale() * (1 << kFractionBits), kMaxFactor));
     if (!factor) return " kernelSetup : SoftMax failed re-quantization setup";
     params.input_beta_multiplier = factor->multiplier;
     params.input_beta_left_shift = factor->shift;
-    // Smaller scores than this, below the largest one, count for nothing.
-    params.diff_min = -static_cast<int32_t>(std::floor(std::ldexp(31.0, 26 - factor->shift)));
+    // An element has a result of 0 if it is smaller than the largest one by more than this. Both
+    // are multiplied by `beta` before.
+    constexpr double kMaxDistance = 31;
+    params.diff_min =
+        -static_cast<int32_t>(std::floor(std::ldexp(kMaxDistance, kFractionBits - factor->shift)));
   }
 
   params.axis = static_cast<int32_t>(layer.GetInput(0)->shape.GetRank() - layer.axis);
@@ -77,9 +90,9 @@ Failure PlanSoftMax(const Job& job, CommandRecord& record) {
   if (const std::string failure = PlanTiles(bank.size, params); !failure.empty()) {
     return fmt::format("{}. SoftMax: TileSetup fails.", failure);
   }
-  FieldCheck fit;
-  params.batchCount = fit(uint32_t{params.batch});
-  if (!fit.ok) return "SoftMax: TileSetup fails.";
+  FieldCheck toField;
+  params.batchCount = toField(uint32_t{params.batch});
+  if (!toField.ok) return "SoftMax: TileSetup fails.";
   SetOperation(record, OpType::SOFTMAX, params);
   return {};
 }

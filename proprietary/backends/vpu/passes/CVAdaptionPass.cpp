@@ -10,9 +10,11 @@ using namespace qir;
 
 namespace {
 
-Tensor* AddOperation(GraphBuilder& builder, const char* name, const Shape& result, Tensor* input,
-                     const nlohmann::json& parameters) {
+// Adds an operation on images, such as "qcv_Integral", and returns its result.
+Tensor* AddCvOperation(GraphBuilder& builder, const char* name, const Shape& result, Tensor* input,
+                       const nlohmann::json& parameters) {
   const std::string text = parameters.dump();
+  // The layer keeps the text with its 0 at the end.
   const std::vector<uint8_t> bytes(text.c_str(), text.c_str() + text.size() + 1);
   return builder
       .Create<CVCommonLayer>(result, {input}, std::string(name), std::string("vyk"),
@@ -25,41 +27,46 @@ Tensor* AddOperation(GraphBuilder& builder, const char* name, const Shape& resul
 bool CVAdaptionPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
-    const auto* sum = layer.As<CVCommonLayer>();
-    if (!sum || sum->opName != "qcv_CellBasedSum") continue;
-    const auto given = CvLayer::Read(*sum);
-    if (!given) return false;
+    const auto* cellSum = layer.As<CVCommonLayer>();
+    if (!cellSum || cellSum->opName != "qcv_CellBasedSum") continue;
+    const auto cvLayer = CvLayer::Read(*cellSum);
+    if (!cvLayer) return false;
+    const CvLayer& given = *cvLayer;
 
-    const CvLayer& old = *given;
-    const int64_t width = old["width"] + 1, height = old["height"] + 1;
+    // An element of the integral image is the sum of all pixels above and to the left of it. So it
+    // has one row and one column more than the image.
+    const int64_t width = given["width"] + 1, height = given["height"] + 1;
     GraphBuilder builder = GraphBuilder::Before(graph.GetContext(), layer);
-    const Shape integral(DataType::Int32,
-                         {1, static_cast<uint32_t>(height), static_cast<uint32_t>(width), 1});
-    Tensor* sums = AddOperation(builder, "qcv_Integral", integral, sum->GetInput(0),
-                                {{"depth", old["src_depth"]},
-                                 {"sdepth", old["sum_depth"]},
-                                 {"sqdepth", 0},
-                                 {"src_step", old["src_step"]},
-                                 {"sum_flag", true},
-                                 {"sum_step", old["src_step"] + 1},
-                                 {"sqsum_flag", false},
-                                 {"sqsum_step", 0},
-                                 {"tilted_flag", false},
-                                 {"tilted_step", 0},
-                                 {"width", old["width"]},
-                                 {"height", old["height"]},
-                                 {"cn", old["cn"]}});
-    Tensor* cells = AddOperation(builder, "qcv_CellBasedSumExtract", sum->GetOutput()->shape, sums,
-                                 {{"src_depth", old["sum_depth"]},
-                                  {"sum_depth", old["sum_depth"]},
-                                  {"src_step", width},
-                                  {"sum_step", old["sum_step"]},
-                                  {"width", width},
-                                  {"height", height},
-                                  {"cn", old["cn"]},
-                                  {"cell_width", old["cell_width"]},
-                                  {"cell_height", old["cell_height"]}});
-    sum->GetOutput()->ReplaceAllUsesWith(cells);
+    const Shape integralShape(DataType::Int32,
+                              {1, static_cast<uint32_t>(height), static_cast<uint32_t>(width), 1});
+    Tensor* integral = AddCvOperation(builder, "qcv_Integral", integralShape, cellSum->GetInput(0),
+                                      {{"depth", given["src_depth"]},
+                                       {"sdepth", given["sum_depth"]},
+                                       {"sqdepth", 0},
+                                       {"src_step", given["src_step"]},
+                                       {"sum_flag", true},
+                                       {"sum_step", given["src_step"] + 1},
+                                       {"sqsum_flag", false},
+                                       {"sqsum_step", 0},
+                                       {"tilted_flag", false},
+                                       {"tilted_step", 0},
+                                       {"width", given["width"]},
+                                       {"height", given["height"]},
+                                       {"cn", given["cn"]}});
+
+    // The sum of a cell follows from the four elements at its corners.
+    Tensor* cells =
+        AddCvOperation(builder, "qcv_CellBasedSumExtract", cellSum->GetOutput()->shape, integral,
+                       {{"src_depth", given["sum_depth"]},
+                        {"sum_depth", given["sum_depth"]},
+                        {"src_step", width},
+                        {"sum_step", given["sum_step"]},
+                        {"width", width},
+                        {"height", height},
+                        {"cn", given["cn"]},
+                        {"cell_width", given["cell_width"]},
+                        {"cell_height", given["cell_height"]}});
+    cellSum->GetOutput()->ReplaceAllUsesWith(cells);
     graph.Erase(&layer);
   }
   return true;

@@ -7,7 +7,9 @@ using namespace qir;
 
 namespace {
 
-// Stands for `value`, in the type of the shape.
+// Returns a quantised 8-bit constant whose elements all stand for `value`, or nullptr if an extent
+// is dynamic or the constant would be too large. The elements are the largest number of the type,
+// 255 steps above the zero point, so that a step is value / 255.
 Constant* MakeFactor(Context& context, Shape shape, uint64_t value) {
   const bool isSigned = IsSignedInteger(shape.type);
   shape.quant = QuantInfo(static_cast<float>(value / 255.0), isSigned ? -128 : 0);
@@ -22,20 +24,24 @@ bool GraphAdaptionPass::Run(Graph& graph) {
     const auto* sum = layer.As<SumLayer>();
     if (!sum) continue;
     Tensor* input = sum->GetInput(0);
-    const Shape& result = sum->GetOutput()->shape;
-    const auto count = input->shape.GetNumElements64(), results = result.GetNumElements64();
-    if (!count || !results || *results == 0) continue;
+    const Shape& sumShape = sum->GetOutput()->shape;
+    const auto inputCount = input->shape.GetNumElements64();
+    const auto sumCount = sumShape.GetNumElements64();
+    if (!inputCount || !sumCount || *sumCount == 0) continue;
 
     GraphBuilder builder = GraphBuilder::Before(graph.GetContext(), layer);
-    const uint64_t summands = *count / *results;
-    Constant* factor = MakeFactor(builder.context, result, summands);
+    const uint64_t summands = *inputCount / *sumCount;
+    Constant* factor = MakeFactor(builder.context, sumShape, summands);
     if (!factor) return false;
-    // So that means are as fine as their sums.
-    Shape mean = result;
-    mean.quant = QuantInfo(result.GetScale() / summands, result.GetZeroPoint());
+
+    // The means are smaller than the sums by the factor `summands`. With a scale that is smaller by
+    // the same factor, they lose no digits.
+    Shape meanShape = sumShape;
+    meanShape.quant = QuantInfo(sumShape.GetScale() / summands, sumShape.GetZeroPoint());
     Tensor* means =
-        builder.Create<MeanLayer>(mean, {input, sum->GetInput(1)}, sum->keepDims)->GetOutput();
-    Tensor* sums = builder.Create<ElementWiseMulLayer>(result, {means, factor})->GetOutput();
+        builder.Create<MeanLayer>(meanShape, {input, /*axes=*/sum->GetInput(1)}, sum->keepDims)
+            ->GetOutput();
+    Tensor* sums = builder.Create<ElementWiseMulLayer>(sumShape, {means, factor})->GetOutput();
     sum->GetOutput()->ReplaceAllUsesWith(sums);
     graph.Erase(&layer);
   }

@@ -13,10 +13,13 @@ bool HasSameType(const Tensor& a, const Tensor& b) {
   return a.shape.type == b.shape.type && HasSameQuantization(a.shape, b.shape);
 }
 
-// The zeros that the layer puts around a picture; nothing when it does anything else.
-std::optional<NNPadding> GetPicturePadding(const PadLayer& layer) {
-  const Tensor* value = layer.GetInput(2);
-  const auto amounts = GetConstantValues<int32_t>(layer.GetInput(1));
+// Returns how many zeros the layer adds at each edge of the images. Returns std::nullopt if it adds
+// other values, pads the batch or the channels, crops, or converts the data.
+std::optional<NNPadding> GetImagePadding(const PadLayer& layer) {
+  enum Operand { kAmounts = 1, kValue = 2 };
+  const Tensor* value = layer.GetInput(kValue);
+  // Two numbers for each axis: what comes before and behind the batch, rows, columns and channels.
+  const auto amounts = GetConstantValues<int32_t>(layer.GetInput(kAmounts));
   const bool addsZeros =
       !value || value->IsInvalid() || (AsConstant(value) && HasOnlyValue(*AsConstant(value), 0));
   if (!addsZeros || amounts.size() != 8 || !HasSameType(*layer.GetInput(0), *layer.GetOutput()) ||
@@ -28,7 +31,8 @@ std::optional<NNPadding> GetPicturePadding(const PadLayer& layer) {
   return NNPadding{.top = at(2), .right = at(5), .bottom = at(3), .left = at(4)};
 }
 
-// False when there is no command for so much padding.
+// Adds to the padding of a convolution. Returns false, and leaves the layer as it was, if there is
+// no command for so much padding.
 bool AddPadding(Conv2DBase& layer, const NNPadding& added, const LocalMemory& memory) {
   const NNPadding before = layer.padding;
   layer.padding = {before.top + added.top, before.right + added.right, before.bottom + added.bottom,
@@ -39,17 +43,20 @@ bool AddPadding(Conv2DBase& layer, const NNPadding& added, const LocalMemory& me
   return false;
 }
 
+// Lets convolutions pad their input themselves, in place of a PadLayer in front of them.
 void MergePads(Graph& graph, const LocalMemory& memory) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
     const auto* pad = layer.As<PadLayer>();
-    const auto padding = pad ? GetPicturePadding(*pad) : std::nullopt;
+    const auto padding = pad ? GetImagePadding(*pad) : std::nullopt;
     if (!padding) continue;
+
     for (InputLink& use : pad->GetOutput()->uses) {
       Layer& user = *use.user;
-      // Transposed convolutions crop by their padding, and pools leave it out.
-      if (&use == &user.GetInputs()[0] &&
-          user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>() &&
+      const bool isImage = &use == &user.GetInputs()[0];
+      // Padding means something else for other layers. A transposed convolution crops its result by
+      // it. A pool ignores it, but counts the zeros of a PadLayer.
+      if (isImage && user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>() &&
           AddPadding(*user.As<Conv2DBase>(), *padding, memory)) {
         use.Set(pad->GetInput(0));
       }
@@ -58,7 +65,7 @@ void MergePads(Graph& graph, const LocalMemory& memory) {
   }
 }
 
-// The layer that alone reads the result.
+// Returns the layer that reads the result, or nullptr if there isn't exactly one use.
 const Layer* GetOnlyUser(const Layer& layer) {
   const Tensor& result = *layer.GetOutput();
   return result.HasSingleUse() ? (*result.uses.begin()).user : nullptr;
@@ -66,22 +73,26 @@ const Layer* GetOnlyUser(const Layer& layer) {
 
 bool KeepsType(const Layer& layer) { return HasSameType(*layer.GetInput(0), *layer.GetOutput()); }
 
-// How many layers from this one on, each read by the next alone, one command computes.
-uint32_t CountFused(const Layer& first) {
+// Returns how many layers a single command can compute: `first`, and perhaps one or two that follow
+// it. Only the next layer may read the result of a layer before it.
+uint32_t CountFusedLayers(const Layer& first) {
   const auto isReshape = [](const Layer* layer) {
     return layer && layer->Is<ReshapeLayer>() && KeepsType(*layer);
   };
   if (first.GetNumOutputs() != 1) return 1;
   const Layer* next = GetOnlyUser(first);
   if (!next) return 1;
+
+  // A softmax with a reshape before it, behind it, or both.
   if (first.Is<SoftMaxLayer>()) return isReshape(next) ? 2 : 1;
   if (isReshape(&first) && next->Is<SoftMaxLayer>()) return isReshape(GetOnlyUser(*next)) ? 3 : 2;
-  const bool isFollowed = next->Is<ReLULayer, ReLU1Layer, ReLU6Layer>() && KeepsType(*next);
-  const bool hasActivation =
-      first.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer, TransposeConv2DLayer,
-               FullyConnectedLayer, ElementWiseAddLayer, ElementWiseMulLayer, AvgPool2DLayer,
-               MaxPool2DLayer>();
-  return isFollowed && hasActivation ? 2 : 1;
+
+  // A layer and its activation.
+  const bool isActivationNext = next->Is<ReLULayer, ReLU1Layer, ReLU6Layer>() && KeepsType(*next);
+  const bool canActivate = first.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer,
+                                    TransposeConv2DLayer, FullyConnectedLayer, ElementWiseAddLayer,
+                                    ElementWiseMulLayer, AvgPool2DLayer, MaxPool2DLayer>();
+  return isActivationNext && canActivate ? 2 : 1;
 }
 
 }  // namespace
@@ -90,9 +101,11 @@ bool OperationFusionPass::Run(Graph& graph) {
   MergePads(graph, memory);
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position;
-    const uint32_t count = CountFused(layer);
+    const uint32_t count = CountFusedLayers(layer);
     ++position;
     if (count == 1) continue;
+
+    // Move the layers into a composite, and go on behind it.
     auto* composite = graph.InsertBefore(PositionOf(&layer),
                                          graph.GetContext().CreateLayer<CompositeLayer>({}, {}));
     SpliceLayers(*composite, layer, count);

@@ -3,34 +3,42 @@
 #include "proprietary/backends/vpu/LocalMemory.h"
 #include "qir/passes/Pass.h"
 
-// Passes that prepare a graph for the vision DSP, each in a file of its own name, in the order in
-// which they run.
+// The passes that prepare a graph for the vision DSP, in the order in which they run. Each is in a
+// file of its own name.
 
 namespace quiren::vpu {
 
-// The DSP has means, but no sums: multiplies with the number of elements.
+// Replaces each sum over axes by the mean and a multiplication by the number of summands, because
+// the DSP can compute means, but not sums.
 struct GraphAdaptionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// The DSP sums up cells of a picture in two steps, the first of which is an integral image.
+// Splits qcv_CellBasedSum, which sums up the pixels of each cell of an image, into the two
+// operations that the DSP has for it: an integral image, and the extraction of the cells' sums from
+// that.
 struct CVAdaptionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Moves 8-bit data to UInt8, but for layers that need it as it is, and lets others answer in a
-// quantisation that the DSP can compute: requantisations restore the declared one, and go where
-// they cancel out.
+// Brings 8-bit data into the types and quantisations that the DSP can compute with:
+//   - Int8 becomes UInt8, except for the full LSTM and for filters with a scale for each channel,
+//     which the DSP reads as Int8.
+//   - Some layers can't compute the quantisation that the graph asks for. Such a layer gets another
+//     one, and a RequantizeLayer behind it converts the result.
+//   - Requantisations that cancel each other out are removed.
 struct DataTransformPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Moves what one command computes into a composite: a layer and the activation behind it, or a
-// softmax between reshapes. Pads become the padding of convolutions.
+// Moves layers that a single command can compute into a CompositeLayer: a layer and the activation
+// behind it, or a softmax and the reshapes around it. Also turns a PadLayer in front of a
+// convolution into padding of the convolution.
 struct OperationFusionPass : qir::Pass {
   explicit OperationFusionPass(const LocalMemory& localMemory) : memory(localMemory) {}
   bool Run(qir::Graph& graph) override;
 
+  // Decides whether there is a command for a convolution with more padding.
   LocalMemory memory;
 };
 

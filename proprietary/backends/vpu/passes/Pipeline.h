@@ -5,10 +5,13 @@
 
 namespace quiren::vpu {
 
-// What every graph goes through before commands are made of its layers.
+// Returns all passes that prepare a graph for the DSP: those of AddLayerPasses, and then those that
+// look at several layers. These fuse layers into one command, and make sure that each output of the
+// graph is computed by a layer.
 qir::PassPipeline MakeQirPipeline(const LocalMemory& memory);
 
-// Of these, the ones that decide which commands a single layer becomes.
+// Adds the passes that matter for a layer on its own. VpuSupportChecker runs only these, to find
+// out whether the DSP can compute the layer.
 void AddLayerPasses(qir::PassPipeline& pipeline);
 
 }  // namespace quiren::vpu

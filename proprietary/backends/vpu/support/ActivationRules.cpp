@@ -10,7 +10,7 @@ using namespace qir;
 namespace {
 
 void CheckRelu(LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
   report.NeedSameQuantisation();
 }
 
@@ -21,26 +21,27 @@ void Check(const ReLU1Layer&, LayerReport& report) { CheckRelu(report); }
 void Check(const ReLU6Layer&, LayerReport& report) { CheckRelu(report); }
 
 void Check(const SigmoidLayer&, LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
   report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 256, 0);
 }
 
 void Check(const TanhLayer&, LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
   report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 128, 128);
 }
 
 void Check(const HardSwishLayer&, LayerReport& report) {
-  report.NeedBytes({&report.GetInput(), &report.GetOutput()});
+  report.Need8Bit({&report.GetInput(), &report.GetOutput()});
   report.NeedSameExtents();
 }
 
 void Check(const PReluLayer& layer, LayerReport& report) {
-  const Shape& input = report.GetInput();
-  const Shape& alpha = report.GetInput(1);
+  enum Operand : uint32_t { kInput, kAlpha };
+  const Shape& input = report.GetInput(kInput);
+  const Shape& alpha = report.GetInput(kAlpha);
   const Shape& output = report.GetOutput();
-  report.NeedBytes({&output, &input, &alpha});
-  report.Need(AsConstant(layer.GetInput(1)),
+  report.Need8Bit({&output, &input, &alpha});
+  report.Need(AsConstant(layer.GetInput(kAlpha)),
               "qir::isa<qir::Constant>(alpha) alpha should be a constant tensor.");
   report.Need(HasSingleElement(alpha) || alpha.GetNumElements64() == alpha.Back(),
               "alpha->GetSize() == alpha->GetShape().GetSizeOfLastDim() "
@@ -59,13 +60,14 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   const Shape& output = report.GetOutput();
   const uint32_t rank = output.GetRank();
-  report.NeedBytesOrHalves({&output, &input});
+  report.Need8BitOrFloat16({&output, &input});
   if (output.type == DataType::Float16) {
     report.Need(rank == 2 || rank == 4,
                 "2 == qir.GetShape().GetRank() || 4 == qir.GetShape().GetRank() "
                 "SoftMax only support 2D or 4D tensor");
   }
-  // The record doesn't say how the result is quantised, nor that it has no zero point.
+  // The record has no scale and no zero point for the result: the DSP always uses the same ones. A
+  // symmetric type can't have that zero point.
   report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
   report.NeedQuantisation(output, "output", 1.0f / 256, 0);
   if (!report.IsSupported()) return;
@@ -75,7 +77,8 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
               "axis < qir.GetShape().GetRank() SoftMax axis should be smaller than rank.");
   report.Need(layer.beta > 0, "beta > 0.0f SoftMax beta must be positive.");
   if (!report.IsSupported() || !output.IsQuantized()) return;
-  report.Need(double{layer.beta} * input.GetScale() * (1 << 26) > 1,
+  constexpr int kFractionBits = 26;  // of the DSP's fixed-point numbers
+  report.Need(double{layer.beta} * input.GetScale() * (1 << kFractionBits) > 1,
               "inputBetaMultiplier > 1 Softmax failed quantization.");
 }
 

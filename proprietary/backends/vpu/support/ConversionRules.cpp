@@ -4,7 +4,8 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Takes the numbers as they are stored: Int8 would be seen after it was moved to UInt8.
+// A cast takes numbers as they are stored. So it can't have Int8 data: the passes convert this to
+// UInt8, which stores other numbers.
 void Check(const CastLayer& layer, LayerReport& report) {
   constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Int32};
   report.NeedType(report.GetOutput(), kTypes);
@@ -15,7 +16,7 @@ void Check(const CastLayer& layer, LayerReport& report) {
 
 void Check(const QuantizeLayer&, LayerReport& report) {
   report.NeedType(report.GetInput(), {DataType::Float16});
-  report.NeedType(report.GetOutput(), kBytes);
+  report.NeedType(report.GetOutput(), k8BitTypes);
   report.NeedSameExtents();
   report.Need(report.GetOutput().GetScale() > 0,
               "output4D.GetScale() > 0.f output scale must be greater than 0");
@@ -23,7 +24,7 @@ void Check(const QuantizeLayer&, LayerReport& report) {
 
 void Check(const DequantizeLayer&, LayerReport& report) {
   const Shape& input = report.GetInput();
-  report.NeedType(input, kBytes);
+  report.NeedType(input, k8BitTypes);
   report.NeedType(report.GetOutput(), {DataType::Float16});
   report.Need(input.GetScale() > 0, "input4D.GetScale() > 0.f Input scale must be greater than 0");
   report.Need(!input.IsPerChannelQuantized(),
@@ -31,9 +32,9 @@ void Check(const DequantizeLayer&, LayerReport& report) {
 }
 
 void Check(const RequantizeLayer&, LayerReport& report) {
-  if (!report.NeedType(report.GetInput(), kBytes)) return;
+  if (!report.NeedType(report.GetInput(), k8BitTypes)) return;
   if (report.GetInput().type == DataType::UInt8Asymmetric) {
-    report.NeedType(report.GetOutput(), kBytes);
+    report.NeedType(report.GetOutput(), k8BitTypes);
   } else {
     report.NeedType(report.GetOutput(), {DataType::UInt8Asymmetric});
   }

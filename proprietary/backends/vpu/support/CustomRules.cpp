@@ -59,7 +59,8 @@ void Check(const CVCommonLayer& layer, LayerReport& report) {
   report.Reject("false Unsupported op parameters for {}", layer.opName);
 }
 
-// What a caller adds by name without a device. Plug-ins are for the VPU alone.
+// A CommonCustomLayer was added by its name, without a device. The VPU can't run it: operations of
+// plug-ins need the name of their device, too. If there is such a plug-in, the reason says so.
 void Check(const CommonCustomLayer& layer, LayerReport& report) {
   if (FindCustomOp(layer.opName, layer.vendorName)) {
     report.Reject("{} of {} comes from a plug-in: name its device, \"vyk-dsp\"", layer.opName,

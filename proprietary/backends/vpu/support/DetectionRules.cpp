@@ -7,8 +7,10 @@ using namespace qir;
 
 namespace {
 
-// Corners are stored in eighths of a pixel.
-void CheckCorners(LayerReport& report, const Shape& shape, std::string_view name) {
+constexpr uint32_t kCoordinates = 4;  // of a box
+
+// Coordinates have to be stored in eighths of a pixel.
+void CheckCoordinates(LayerReport& report, const Shape& shape, std::string_view name) {
   report.Need(shape.GetScale() == 0.125f, "{} scale ({:g})", name, shape.GetScale());
   report.Need(shape.GetZeroPoint() == 0, "{} zeropoint ({})", name, shape.GetZeroPoint());
 }
@@ -16,9 +18,10 @@ void CheckCorners(LayerReport& report, const Shape& shape, std::string_view name
 }  // namespace
 
 void Check(const BboxTransformLayer&, LayerReport& report) {
-  const Shape& regions = report.GetInput(0);
-  const Shape& deltas = report.GetInput(1);
-  const Shape& pictures = report.GetInput(3);
+  enum Operand : uint32_t { kBoxes, kDeltas, kImageOfBox, kImageExtents };
+  const Shape& boxes = report.GetInput(kBoxes);
+  const Shape& deltas = report.GetInput(kDeltas);
+  const Shape& images = report.GetInput(kImageExtents);
   const Shape& output = report.GetOutput();
   constexpr uint32_t kMaxBatch = 64;
   if (report.hasFpu) {
@@ -26,33 +29,35 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
   } else {
     report.NeedType(output, {DataType::UInt16Asymmetric});
   }
-  report.NeedType(regions, {output.type});
-  if (regions.type == DataType::UInt16Asymmetric) report.NeedType(deltas, kBytes);
-  if (!report.Need(regions.GetRank() == 2 && deltas.GetRank() == 2 && !pictures.empty(),
+  report.NeedType(boxes, {output.type});
+  if (boxes.type == DataType::UInt16Asymmetric) report.NeedType(deltas, k8BitTypes);
+  if (!report.Need(boxes.GetRank() == 2 && deltas.GetRank() == 2 && !images.empty(),
                    "unsupported data rank")) {
     return;
   }
-  report.NeedInRange("ROI number", regions[0], 1u, 128u);
-  report.NeedInRange("class number", deltas[1] / 4, 1u, 100u);
-  report.Need(pictures[0] <= kMaxBatch,
+  report.NeedInRange("ROI number", boxes[0], 1u, 128u);
+  report.NeedInRange("class number", deltas[1] / kCoordinates, 1u, 100u);
+  report.Need(images[0] <= kMaxBatch,
               "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE "
               "ImageDims dimension 0 (number of batch) should be smaller than {}",
               kMaxBatch);
   if (!output.IsQuantized()) return;
-  CheckCorners(report, regions, "roi");
-  CheckCorners(report, pictures, "imageDims");
-  CheckCorners(report, output, "output");
+  CheckCoordinates(report, boxes, "roi");
+  CheckCoordinates(report, images, "imageDims");
+  CheckCoordinates(report, output, "output");
 }
 
 void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
-  const Shape& heatmap = report.GetInput();
-  const Shape& boxes = report.GetInput(1);
-  const Shape& scores = report.GetOutput(0);
-  const Shape& points = report.GetOutput(1);
-  report.NeedBytesOrHalves({&scores, &heatmap});
+  enum Operand : uint32_t { kHeatmap, kBoxes };
+  enum Result : uint32_t { kScores, kKeyPoints };
+  const Shape& heatmap = report.GetInput(kHeatmap);
+  const Shape& boxes = report.GetInput(kBoxes);
+  const Shape& scores = report.GetOutput(kScores);
+  const Shape& keyPoints = report.GetOutput(kKeyPoints);
+  report.Need8BitOrFloat16({&scores, &heatmap});
   if (!heatmap.IsQuantized()) return;
-  CheckCorners(report, boxes, "boxes");
-  CheckCorners(report, points, "keypoint");
+  CheckCoordinates(report, boxes, "boxes");
+  CheckCoordinates(report, keyPoints, "keypoint");
   report.Need(QuantizeRescaling(heatmap.GetScale(), scores.GetScale()).has_value(),
               "realMultiplier < 1 RealMultiplier need to be smaller than 1.");
 }
@@ -62,31 +67,37 @@ void Check(const GenerateProposalsLayer&, LayerReport& report) {
 }
 
 void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
-  const Shape& scores = report.GetInput();
-  const Shape& output = report.GetOutput();
-  const Shape &boxes = report.GetInput(1), &found = report.GetOutput(1);
-  report.NeedBytesOrHalves({&output, &scores});
-  for (const Shape* corners : {&boxes, &found}) {
-    report.NeedType(*corners,
+  enum Operand : uint32_t { kScores, kBoxes };
+  enum Result : uint32_t { kSelectedScores, kSelectedBoxes, kClasses, kImageOfBox };
+  const Shape& scores = report.GetInput(kScores);
+  const Shape& boxes = report.GetInput(kBoxes);
+  const Shape& output = report.GetOutput(kSelectedScores);
+  const Shape& selectedBoxes = report.GetOutput(kSelectedBoxes);
+  report.Need8BitOrFloat16({&output, &scores});
+  for (const Shape* coordinates : {&boxes, &selectedBoxes}) {
+    report.NeedType(*coordinates,
                     {output.IsQuantized() ? DataType::UInt16Asymmetric : DataType::Float16});
   }
   if (output.IsQuantized()) {
     report.Need(scores.GetScale() == output.GetScale(),
                 "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() "
                 "Input scale must be same as output scale.");
-    CheckCorners(report, boxes, "boxes");
-    CheckCorners(report, found, "output boxes");
+    CheckCoordinates(report, boxes, "boxes");
+    CheckCoordinates(report, selectedBoxes, "output boxes");
   }
   report.NeedInRange("soft-NMS kernel", layer.kernelKind, 0, 2);
   if (!report.Need(scores.GetRank() == 2 && scores[1] > 0,
                    "numClasses > 0 Number of classes should be larger than 0.")) {
     return;
   }
+
+  // There is a box for each score, and a score for each region and class. All results have room for
+  // the same number of boxes.
   const uint32_t room = output.Back();
-  report.Need(boxes.dims() == Dimensions{scores[0], 4 * scores[1]} &&
-                  found.dims() == Dimensions{room, 4} &&
-                  report.GetOutput(2).dims() == Dimensions{room} &&
-                  report.GetOutput(3).dims() == Dimensions{room},
+  report.Need(boxes.dims() == Dimensions{scores[0], kCoordinates * scores[1]} &&
+                  selectedBoxes.dims() == Dimensions{room, kCoordinates} &&
+                  report.GetOutput(kClasses).dims() == Dimensions{room} &&
+                  report.GetOutput(kImageOfBox).dims() == Dimensions{room},
               "there should be a box for each score");
 }
 
@@ -95,28 +106,33 @@ void Check(const CropAndResizeLayer&, LayerReport& report) {
 }
 
 void Check(const RoiAlignLayer& layer, LayerReport& report) {
-  const Shape &input = report.GetInput(), &regions = report.GetInput(1),
-              &output = report.GetOutput();
-  report.NeedBytesOrHalves({&output});
+  enum Operand : uint32_t { kImage, kBoxes };
+  const Shape& input = report.GetInput(kImage);
+  const Shape& boxes = report.GetInput(kBoxes);
+  const Shape& output = report.GetOutput();
+  report.Need8BitOrFloat16({&output});
   report.NeedInRange("sample height", layer.samplingHeight, 1, 16);
   report.NeedInRange("sample width", layer.samplingWidth, 1, 16);
-  report.Need(!layer.GetInput(0)->IsConstant(),
+  report.Need(!layer.GetInput(kImage)->IsConstant(),
               "!qir::isa<qir::Constant>(qir.GetInput()) Input should not be a constant.");
-  report.NeedType(regions, {output.IsQuantized() ? DataType::UInt16Asymmetric : output.type});
-  if (output.IsQuantized()) CheckCorners(report, regions, "roi");
+  report.NeedType(boxes, {output.IsQuantized() ? DataType::UInt16Asymmetric : output.type});
+  if (output.IsQuantized()) CheckCoordinates(report, boxes, "roi");
   if (!report.IsSupported()) return;
   const Dimensions out = NormalizeTo4D(output);
   report.Need(NormalizeTo4D(input)[3] == out[3],
               "inputDepth == outputDepth Input and output depth have to be equal");
+
+  // The DSP keeps all samples of a box in its local memory.
+  constexpr uint64_t kSampleSize = 16;
   const uint64_t needed =
-      uint64_t{16} * out[1] * out[2] * layer.samplingHeight * layer.samplingWidth;
+      kSampleSize * out[1] * out[2] * layer.samplingHeight * layer.samplingWidth;
   report.Need(needed < report.bankSize,
               "tempSize < bankSizeAvail The shape is too large to fit in local memory.");
 }
 
 void Check(const ResizeLayer& layer, LayerReport& report) {
   const Shape &input = report.GetInput(), &output = report.GetOutput();
-  report.NeedType(output, kBytes);
+  report.NeedType(output, k8BitTypes);
   report.Need(layer.mode == ResizeMode::kBilinear || layer.mode == ResizeMode::kNearest,
               "qir.GetMode() == qir::ResizeLayer::Mode::BILINEAR || "
               "qir.GetMode() == qir::ResizeLayer::Mode::NEAREST Unsupported Resize mode");

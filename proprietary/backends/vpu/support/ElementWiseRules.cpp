@@ -19,7 +19,8 @@ void CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
   report.NeedBroadcast(layer.GetFirstInput()->shape, layer.GetSecondInput()->shape);
 }
 
-void CheckNotRepeated(LayerReport& report) {
+// Operand and result need the same extents, so the operand can't be repeated.
+void CheckSameExtents(LayerReport& report) {
   report.Need(report.GetInput().dims() == report.GetOutput().dims(),
               "inputShape.IsSameDim(outputShape) input and output dimensions mismatch");
 }
@@ -31,20 +32,21 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
   const Shape& second = layer.GetSecondInput()->shape;
   const Shape& output = report.GetOutput();
   const bool isSum = layer.Is<ElementWiseAddLayer>(), isProduct = layer.Is<ElementWiseMulLayer>();
-  const bool isRescaled =
+  // For these, the DSP brings both operands to a scale of twice the larger one.
+  const bool needsCommonScale =
       isSum || layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>();
   if (first.type == DataType::Int32) {
     report.Reject("false unsupported element-wise int32 op");
   } else {
-    report.NeedBytesOrHalves({&output, &first, &second});
+    report.Need8BitOrFloat16({&output, &first, &second});
     if (first.type == DataType::Float16) {
       report.Need(isSum || isProduct, "false unsupported element-wise fp16 op");
     } else {
-      report.Need(isRescaled || isProduct, "false unsupported element-wise quant8 op");
+      report.Need(needsCommonScale || isProduct, "false unsupported element-wise quant8 op");
     }
   }
   CheckOperands(layer, report);
-  if (!output.IsQuantized() || !isRescaled) return;
+  if (!output.IsQuantized() || !needsCommonScale) return;
   const float common = 2 * std::max(first.GetScale(), second.GetScale());
   report.Need(QuantizeRescaling(common, output.GetScale()).has_value(),
               "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, "
@@ -55,7 +57,7 @@ void Check(const ElementWiseDivLayer& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   const Shape& second = layer.GetSecondInput()->shape;
   const Shape& output = report.GetOutput();
-  report.NeedBytesOrHalves({&output, &first, &second});
+  report.Need8BitOrFloat16({&output, &first, &second});
   CheckOperands(layer, report);
   if (!output.IsQuantized()) return;
   const float factor = first.GetScale() / (second.GetScale() * output.GetScale());
@@ -66,9 +68,10 @@ void Check(const ElementWiseDivLayer& layer, LayerReport& report) {
 
 void Check(const PowLayer& layer, LayerReport& report) {
   const DataType type = report.GetInput().type;
-  CheckNotRepeated(report);
-  report.NeedBytesOrHalves({&report.GetInput(), &report.GetOutput()});
-  const Constant* exponent = AsConstant(layer.GetInput(1));
+  CheckSameExtents(report);
+  report.Need8BitOrFloat16({&report.GetInput(), &report.GetOutput()});
+  constexpr uint32_t kExponent = 1;
+  const Constant* exponent = AsConstant(layer.GetInput(kExponent));
   if (!report.Need(exponent, "false VPU only supports constant exponent in Pow layer.")) return;
   const bool isSquare = HasOnlyValue(*exponent, 2);
   if (!report.hasFpu) {
@@ -96,22 +99,23 @@ void Check(const ComparisonBase& layer, LayerReport& report) {
 }
 
 void Check(const SqrtLayer&, LayerReport& report) {
-  report.NeedBytesOrHalves({&report.GetInput(), &report.GetOutput()});
+  report.Need8BitOrFloat16({&report.GetInput(), &report.GetOutput()});
 }
 
 void Check(const RSqrtLayer&, LayerReport& report) {
-  report.NeedBytesOrHalves({&report.GetInput(), &report.GetOutput()});
+  report.Need8BitOrFloat16({&report.GetInput(), &report.GetOutput()});
 }
 
 void Check(const SquareLayer&, LayerReport& report) {
-  report.NeedBytesOrHalves({&report.GetOutput(), &report.GetInput()});
+  report.Need8BitOrFloat16({&report.GetOutput(), &report.GetInput()});
 }
 
 void Check(const SelectLayer& layer, LayerReport& report) {
-  report.NeedBytes({&report.GetInput(0), &report.GetInput(1), &report.GetOutput()});
-  report.NeedType(report.GetInput(2), {DataType::Boolean});
-  CheckNotBothConstant(layer.GetInput(0), layer.GetInput(1), report);
-  CheckNotRepeated(report);
+  enum Operand : uint32_t { kFirst, kSecond, kCondition };
+  report.Need8Bit({&report.GetInput(kFirst), &report.GetInput(kSecond), &report.GetOutput()});
+  report.NeedType(report.GetInput(kCondition), {DataType::Boolean});
+  CheckNotBothConstant(layer.GetInput(kFirst), layer.GetInput(kSecond), report);
+  CheckSameExtents(report);
 }
 
 }  // namespace quiren::vpu

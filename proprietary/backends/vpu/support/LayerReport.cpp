@@ -10,6 +10,7 @@ using namespace qir;
 constexpr uint32_t kMaxRank = 4;
 constexpr uint32_t kMaxExtent = 65535;
 
+// Returns whether `holds` is true for the shapes of all operands and results.
 template <typename F>
 bool AllTensors(const Layer& layer, F holds) {
   return llvm::all_of(layer.GetInputs(),
@@ -21,7 +22,8 @@ bool AllTensors(const Layer& layer, F holds) {
                       [&](const OpResult& result) { return holds(result.shape); });
 }
 
-// Beyond rank 4, all inner axes together count as channels.
+// Returns whether the DSP supports the number of channels. If a tensor has more than four axes, all
+// axes from the fourth on count as channels.
 bool HasFewChannels(const Shape& shape) {
   if (shape.GetRank() <= kMaxRank) return true;
   return Dimensions(shape.extents().drop_front(3)).GetNumElements64().value_or(kDynamic) <=
@@ -67,15 +69,15 @@ bool LayerReport::NeedType(const Shape& shape, TypeList types) {
   return Need(llvm::is_contained(types, shape.type), "unsupported data type: {}", shape.type);
 }
 
-bool LayerReport::NeedBytes(std::initializer_list<const Shape*> shapes) {
-  bool areBytes = true;
-  for (const Shape* shape : shapes) areBytes &= NeedType(*shape, kBytes);
-  return areBytes;
+bool LayerReport::Need8Bit(std::initializer_list<const Shape*> shapes) {
+  bool are8Bit = true;
+  for (const Shape* shape : shapes) are8Bit &= NeedType(*shape, k8BitTypes);
+  return are8Bit;
 }
 
-bool LayerReport::NeedBytesOrHalves(std::initializer_list<const Shape*> shapes) {
-  const auto isHalf = [](const Shape* shape) { return shape->type == DataType::Float16; };
-  return (hasFpu && llvm::all_of(shapes, isHalf)) || NeedBytes(shapes);
+bool LayerReport::Need8BitOrFloat16(std::initializer_list<const Shape*> shapes) {
+  const auto isFloat16 = [](const Shape* shape) { return shape->type == DataType::Float16; };
+  return (hasFpu && llvm::all_of(shapes, isFloat16)) || Need8Bit(shapes);
 }
 
 bool LayerReport::NeedConstant(uint32_t i) {

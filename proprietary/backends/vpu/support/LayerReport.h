@@ -9,13 +9,14 @@ namespace quiren::vpu {
 
 using TypeList = llvm::ArrayRef<qir::DataType>;
 
-// What the DSP computes with. The passes make UInt8-Asymmetric of nearly all of it.
-inline constexpr qir::DataType kBytes[] = {
+// The types of 8-bit data that the DSP supports. The passes convert nearly all of it to
+// UInt8-Asymmetric.
+inline constexpr qir::DataType k8BitTypes[] = {
     qir::DataType::Int8Symmetric, qir::DataType::Int8Asymmetric, qir::DataType::UInt8Asymmetric};
 
-// The verdict on a layer, with the rules that many kinds have in common. Those that answer
-// something say whether the layer keeps them; whatever fails, the next one runs and adds its
-// reason.
+// Collects the reasons why the DSP can't run a layer, and has the checks that many kinds of layers
+// share. A check that fails adds a reason. Most callers then go on with the next check, so that the
+// log has all reasons. Checks with a result return whether the layer has passed.
 class LayerReport : public SupportChecker::Report {
  public:
   LayerReport(SupportChecker& checker, const qir::Layer& checkedLayer, bool dspHasFpu,
@@ -23,44 +24,46 @@ class LayerReport : public SupportChecker::Report {
       : Report(checker), layer(checkedLayer), hasFpu(dspHasFpu), bankSize(smallerBank) {}
 
   const qir::Layer& layer;
-  const bool hasFpu;        // the target is VPU_FPU
-  const uint32_t bankSize;  // of the smaller bank of local memory
+  const bool hasFpu;        // the target is VPU_FPU: a DSP that also computes in half precision
+  const uint32_t bankSize;  // of the smaller bank of the DSP's local memory, in bytes
 
   const qir::Shape& GetInput(uint32_t i = 0) const { return layer.GetInput(i)->shape; }
   const qir::Shape& GetOutput(uint32_t i = 0) const { return layer.GetOutput(i)->shape; }
 
-  // What nearly every layer goes through first. Its own rules follow only when this answers true.
+  // Checks the extents and the quantisation of all tensors, and that not all operands are constant.
+  // Nearly all layers have to pass this before their own checks. Returns false if an extent is
+  // wrong: there is nothing more to check then.
   bool CheckTensors(bool takesAnyRank);
-  // The two parts of it.
+  // The two parts of CheckTensors.
   bool CheckExtents(bool takesAnyRank);
   void CheckData();
 
   bool NeedType(const qir::Shape& shape, TypeList types);
-  // Each is in `kBytes`.
-  bool NeedBytes(std::initializer_list<const qir::Shape*> shapes);
-  // Or, with an FPU, all are Float16.
-  bool NeedBytesOrHalves(std::initializer_list<const qir::Shape*> shapes);
+  // Each shape needs one of `k8BitTypes`.
+  bool Need8Bit(std::initializer_list<const qir::Shape*> shapes);
+  // As Need8Bit, but with an FPU, all shapes can also be Float16.
+  bool Need8BitOrFloat16(std::initializer_list<const qir::Shape*> shapes);
 
-  // Operand `i` is a constant, and its data is there.
+  // Operand `i` has to be a constant, and its data has to be there.
   bool NeedConstant(uint32_t i);
 
-  // "filter width (17)"
+  // Adds a reason such as "filter width (17)".
   template <std::integral T>
   bool NeedInRange(std::string_view label, T value, T low, T high) {
     return Need(low <= value && value <= high, "{} ({})", label, value);
   }
 
-  // The DSP has a fixed quantisation for some tensors. As it is meant for UInt8: symmetric data has
-  // no zero point to look at.
+  // For a result whose scale and zero point aren't in the record: the DSP always uses the same
+  // ones, so the graph has to have them, too. `zeroPoint` is that of a UInt8 result. That of an
+  // Int8 result is 128 less, and symmetric types have none.
   void NeedQuantisation(const qir::Shape& shape, std::string_view name, float scale,
                         int32_t zeroPoint);
 
-  // Operand and result, as N, H, W, C.
+  // Operand 0 and result 0 need the same extents, or the same scale and zero point.
   void NeedSameExtents();
-  // Operand and result
   void NeedSameQuantisation();
 
-  // The extents, as N, H, W, C, are the same or one of them is 1.
+  // Along each axis, the extents have to be equal, or one of them has to be 1.
   void NeedBroadcast(const qir::Shape& first, const qir::Shape& second);
 };
 

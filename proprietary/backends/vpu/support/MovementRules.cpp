@@ -5,27 +5,32 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// The commands that join or split tensors have room for so many.
+constexpr uint32_t kMaxTensors = 6;
+
 void Check(const BatchToSpaceLayer& layer, LayerReport& report) {
-  report.NeedConstant(1);
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
-  const Tensor* crops = layer.GetInput(2);
-  if (!crops || crops->IsInvalid() || !report.NeedConstant(2)) return;
+  enum Operand : uint32_t { kInput, kBlockSize, kCrops };
+  report.NeedConstant(kBlockSize);
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
+  const Tensor* crops = layer.GetInput(kCrops);
+  if (!crops || crops->IsInvalid() || !report.NeedConstant(kCrops)) return;
   report.Need(!HasNonZeroData(*AsConstant(crops)),
               "noCrops(*qir.GetCrops()) non-zero crops are unsupported");
 }
 
 void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
-  if (!report.Need(AsConstant(layer.GetInput(1)),
+  constexpr uint32_t kBlockSize = 1;
+  if (!report.Need(AsConstant(layer.GetInput(kBlockSize)),
                    "qir.HasConstBlockSize() Dynamice block size not support.")) {
     return;
   }
-  report.NeedType(report.GetOutput(), kBytes);
+  report.NeedType(report.GetOutput(), k8BitTypes);
 }
 
 namespace {
 
 void CheckBlocks(int32_t blockSize, LayerReport& report) {
-  report.NeedType(report.GetOutput(), kBytes);
+  report.NeedType(report.GetOutput(), k8BitTypes);
   report.Need(report.GetInput().GetRank() == 4,
               "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.");
   report.Need(report.GetOutput().GetRank() == 4,
@@ -43,47 +48,49 @@ void Check(const SpaceToDepthLayer& layer, LayerReport& report) {
 }
 
 void Check(const ChannelShuffleLayer&, LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
 }
 
 void Check(const ConcatLayer& layer, LayerReport& report) {
-  report.NeedType(report.GetOutput(), kBytes);
+  report.NeedType(report.GetOutput(), k8BitTypes);
   for (const InputLink& input : layer.GetInputs()) {
-    if (!report.NeedType(input.Get()->shape, kBytes)) break;
+    if (!report.NeedType(input.Get()->shape, k8BitTypes)) break;
   }
-  report.NeedInRange("input number", layer.GetNumInputs(), 1u, 6u);
+  report.NeedInRange("input number", layer.GetNumInputs(), 1u, kMaxTensors);
 }
 
 void Check(const PackLayer& layer, LayerReport& report) {
-  report.NeedType(report.GetOutput(), kBytes);
+  report.NeedType(report.GetOutput(), k8BitTypes);
   report.Need(llvm::all_of(layer.GetInputs(),
                            [](const InputLink& input) { return input.Get()->shape.GetRank() < 4; }),
               "supported Input rank must be smaller than 3D.");
   report.Need(report.GetOutput().GetRank() <= 4,
               "qir.GetResult(0)->GetShape().GetRank() <= 4 Output rank must be smaller than 4D.");
-  report.NeedInRange("input number", layer.GetNumInputs(), 1u, 6u);
+  report.NeedInRange("input number", layer.GetNumInputs(), 1u, kMaxTensors);
 }
 
 void Check(const PadLayer& layer, LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
-  report.NeedConstant(1);
-  const Tensor* value = layer.GetInput(2);
-  if (value && !value->IsInvalid()) report.NeedConstant(2);
+  enum Operand : uint32_t { kInput, kPaddings, kValue };
+  report.Need8Bit({&report.GetOutput(), &report.GetInput(kInput)});
+  report.NeedConstant(kPaddings);
+  const Tensor* value = layer.GetInput(kValue);
+  if (value && !value->IsInvalid()) report.NeedConstant(kValue);
 }
 
 void Check(const ReshapeLayer&, LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
 }
 
 void Check(const SliceLayer&, LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
   report.NeedSameQuantisation();
 }
 
 void Check(const StridedSliceLayer& layer, LayerReport& report) {
-  report.NeedType(report.GetOutput(), kBytes);
-  const auto begins = GetConstantValues<int32_t>(layer.GetInput(1));
-  const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
+  enum Operand : uint32_t { kInput, kBegins, kStrides };
+  report.NeedType(report.GetOutput(), k8BitTypes);
+  const auto begins = GetConstantValues<int32_t>(layer.GetInput(kBegins));
+  const auto strides = GetConstantValues<int32_t>(layer.GetInput(kStrides));
   const Dimensions& output = report.GetOutput();
   for (uint32_t i = 0; i < std::min<size_t>({output.size(), begins.size(), strides.size()}); ++i) {
     report.Need(begins[i] >= 0, "beginData[i] >= 0 begin[{}] = {} is not supported", i, begins[i]);
@@ -97,10 +104,10 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
 void Check(const SplitLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   const uint32_t count = layer.GetNumOutputs();
-  report.NeedType(input, kBytes);
-  for (const OpResult& result : layer.GetOutputs()) report.NeedType(result.shape, kBytes);
+  report.NeedType(input, k8BitTypes);
+  for (const OpResult& result : layer.GetOutputs()) report.NeedType(result.shape, k8BitTypes);
   report.Need(layer.equalSize, "qir.IsEqualSize() Tensor should be split into equal size");
-  report.NeedInRange("number of splits", count, 1u, 6u);
+  report.NeedInRange("number of splits", count, 1u, kMaxTensors);
   if (!report.Need(layer.axis < input.GetRank(),
                    "(axis >= 0) && (axis < inputShape.GetRank()) Invalid axis = {} to be splitted",
                    layer.axis)) {
@@ -115,8 +122,9 @@ void Check(const SplitLayer& layer, LayerReport& report) {
 
 void Check(const TileLayer&, LayerReport& report) {
   const Shape &input = report.GetInput(), &output = report.GetOutput();
-  report.NeedBytes({&output, &input});
-  report.NeedType(report.GetInput(1), {DataType::Int32});
+  constexpr uint32_t kMultiples = 1;
+  report.Need8Bit({&output, &input});
+  report.NeedType(report.GetInput(kMultiples), {DataType::Int32});
   report.Need(input.GetRank() == output.GetRank(),
               "inputShape.GetRank() == outputShape.GetRank() "
               "input and output must have the same rank");
@@ -132,17 +140,18 @@ void Check(const TileLayer&, LayerReport& report) {
 }
 
 void Check(const TransposeLayer&, LayerReport& report) {
-  report.NeedBytesOrHalves({&report.GetOutput()});
+  report.Need8BitOrFloat16({&report.GetOutput()});
 }
 
 void Check(const GatherLayer& layer, LayerReport& report) {
-  const Shape& input = report.GetInput();
-  report.NeedBytes({&report.GetOutput(), &input});
-  report.NeedType(report.GetInput(1), {DataType::Int32});
+  enum Operand : uint32_t { kInput, kIndices };
+  const Shape& input = report.GetInput(kInput);
+  report.Need8Bit({&report.GetOutput(), &input});
+  report.NeedType(report.GetInput(kIndices), {DataType::Int32});
   report.Need(NormalizeTo4D(input)[0] == 1,
               "input4D.GetDimensions()[qir::Dimensions::Index::N] == 1 Only support single batch");
   report.NeedInRange("axis", static_cast<int32_t>(input.GetRank() - 1 - layer.axis), 0, 2);
-  report.Need(AsConstant(layer.GetInput(1)), "qir::isa<qir::Constant>(qir.GetIndices()) ");
+  report.Need(AsConstant(layer.GetInput(kIndices)), "qir::isa<qir::Constant>(qir.GetIndices()) ");
   report.NeedSameQuantisation();
 }
 
@@ -151,9 +160,11 @@ void Check(const FillLayer& layer, LayerReport& report) {
                                  DataType::UInt16Asymmetric, DataType::Int8Symmetric,
                                  DataType::Int16Symmetric,   DataType::Int32,
                                  DataType::Float16,          DataType::Float32};
-  const Shape& value = report.GetInput(1);
-  report.Need(AsConstant(layer.GetInput(0)),
+  enum Operand : uint32_t { kExtents, kValue };
+  const Shape& value = report.GetInput(kValue);
+  report.Need(AsConstant(layer.GetInput(kExtents)),
               "qir::isa<qir::Constant>(qir.GetDims()) Input should be a constant.");
+  // Without an FPU, the last two aren't supported.
   report.NeedType(value, report.hasFpu ? TypeList(kTypes) : TypeList(kTypes).drop_back(2));
   report.Need(HasSameQuantization(value, report.GetOutput()),
               "value and output should have same zero-point and scale");

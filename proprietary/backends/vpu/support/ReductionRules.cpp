@@ -8,45 +8,49 @@ using namespace qir;
 
 void Check(const ArgMinMaxBase&, LayerReport& report) {
   report.NeedType(report.GetOutput(), {DataType::Int32});
-  report.NeedType(report.GetInput(), kBytes);
+  report.NeedType(report.GetInput(), k8BitTypes);
 }
 
 void Check(const SumLayer&, LayerReport& report) {
-  report.NeedBytes({&report.GetOutput(), &report.GetInput()});
-  report.NeedConstant(1);
+  report.Need8Bit({&report.GetOutput(), &report.GetInput()});
+  constexpr uint32_t kAxes = 1;
+  report.NeedConstant(kAxes);
 }
 
 namespace {
 
-// The extents, as N, H, W, C, with 1 for the axes that are reduced.
-std::optional<Dimensions> KeepExtents(const ReduceBase& layer) {
+// Returns the operand's extents as N, H, W, C, with 1 for each axis that is reduced. Returns
+// std::nullopt if the layer names no axis, or one that doesn't exist.
+std::optional<Dimensions> GetReducedExtents(const ReduceBase& layer) {
   const auto axes = GetReducedAxes(layer);
   if (!axes) return std::nullopt;
-  Dimensions kept = NormalizeTo4D(layer.GetInput(0)->shape);
+  Dimensions extents = NormalizeTo4D(layer.GetInput(0)->shape);
   for (size_t i = 0; i < 4; ++i) {
-    if (*axes >> i & 1) kept[3 - i] = 1;
+    if (*axes >> i & 1) extents[3 - i] = 1;
   }
-  return kept;
+  return extents;
 }
 
 }  // namespace
 
 void Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
-  if (!report.NeedBytes({&report.GetOutput(), &input})) return;
-  const auto kept = KeepExtents(layer);
-  if (!report.Need(kept.has_value(), "false Mean: axis should not be null.")) return;
-  // What one mean is made from, and room for sums when three axes are reduced.
+  if (!report.Need8Bit({&report.GetOutput(), &input})) return;
+  const auto output = GetReducedExtents(layer);
+  if (!report.Need(output.has_value(), "false Mean: axis should not be null.")) return;
+
+  // All elements of one mean have to fit the bank. If three axes are reduced, so do the sums.
   const Dimensions whole = NormalizeTo4D(input);
-  uint64_t reduced = 1, largest = 1;
-  uint32_t count = 0;
+  uint64_t elementsOfMean = 1, largestExtent = 1;
+  uint32_t reducedAxes = 0;
   for (size_t i = 0; i < 4; ++i) {
-    largest = std::max<uint64_t>(largest, (*kept)[i]);
-    if (whole[i] == (*kept)[i]) continue;
-    reduced *= whole[i];
-    ++count;
+    largestExtent = std::max<uint64_t>(largestExtent, (*output)[i]);
+    if (whole[i] == (*output)[i]) continue;
+    elementsOfMean *= whole[i];
+    ++reducedAxes;
   }
-  const uint64_t needed = AlignBuffer(reduced) + AlignBuffer(count == 3 ? 4 * largest : 1);
+  const uint64_t needed =
+      AlignBuffer(elementsOfMean) + AlignBuffer(reducedAxes == 3 ? 4 * largestExtent : 1);
   report.Need(needed < report.bankSize,
               "minInSize < bankSizeAvail The shape is too large to fit in local memory.");
 }
@@ -56,20 +60,23 @@ void Check(const ReduceBase& layer, LayerReport& report) {
   if (layer.Is<ReduceAnyLayer>()) {
     report.NeedType(report.GetOutput(), {DataType::Boolean});
   } else {
-    report.NeedType(report.GetOutput(), kBytes);
+    report.NeedType(report.GetOutput(), k8BitTypes);
   }
-  const auto kept = KeepExtents(layer);
-  if (!report.Need(kept.has_value(), "false Reduce: Axis cannot be null.")) return;
+  const auto output = GetReducedExtents(layer);
+  if (!report.Need(output.has_value(), "false Reduce: Axis cannot be null.")) return;
   const Dimensions whole = NormalizeTo4D(input);
-  const auto isReduced = [&](size_t i) { return whole[i] != (*kept)[i]; };
+  const auto isReduced = [&](size_t i) { return whole[i] != (*output)[i]; };
   report.Need(!isReduced(0) || !isReduced(1) || !isReduced(2),
               "false Reducation of N + H + W in 4D input is not supported");
 }
 
 void Check(const TopKLayer& layer, LayerReport& report) {
-  const Shape& input = report.GetInput();
-  const Shape &values = report.GetOutput(0), &indices = report.GetOutput(1);
-  report.NeedBytes({&input, &values});
+  enum Operand : uint32_t { kInput, kCount };
+  enum Result : uint32_t { kValues, kIndices };
+  const Shape& input = report.GetInput(kInput);
+  const Shape& values = report.GetOutput(kValues);
+  const Shape& indices = report.GetOutput(kIndices);
+  report.Need8Bit({&input, &values});
   report.NeedType(indices, {DataType::Int32});
   report.Need(values.dims() == indices.dims(),
               "valueShape.IsSameDim(indexShape) "
@@ -79,8 +86,8 @@ void Check(const TopKLayer& layer, LayerReport& report) {
               "output4D.GetDimensions()[qir::Dimensions::Index::N] "
               "batch size should be same for both input and output");
   report.NeedSameQuantisation();
-  const auto counts = GetConstantValues<int32_t>(layer.GetInput(1));
-  if (!report.NeedConstant(1) || counts.empty()) return;
+  const auto counts = GetConstantValues<int32_t>(layer.GetInput(kCount));
+  if (!report.NeedConstant(kCount) || counts.empty()) return;
   const int64_t count = counts[0];
   report.Need(count > 0 && count <= (input.empty() ? 1 : input.Back()),
               "kVal > 0 && kVal <= static_cast<int32_t>(inputShape.GetSizeOfLastDim()) "

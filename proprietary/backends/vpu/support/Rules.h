@@ -2,9 +2,12 @@
 
 #include "proprietary/backends/vpu/support/LayerReport.h"
 
-// What layers of each kind, or of a family, must keep besides the rules of all layers. The closest
-// one is taken; a kind without one isn't supported. These look at types and attributes: whether
-// sizes and factors fit, the engines say.
+// Which layers the DSP can run, by their types and attributes. There is a Check for each kind of
+// layers or for a family of kinds. The most specific one is called; a kind without any isn't
+// supported. Whether sizes and factors fit the command is left to the engines.
+//
+// Callers know the reasons that the checks give, so these stay as they are. Many begin with a
+// condition that uses other names than this code.
 
 namespace quiren::vpu {
 
@@ -33,7 +36,8 @@ void Check(const qir::FullyConnectedLayer& layer, LayerReport& report);
 void Check(const qir::AvgPool2DLayer& layer, LayerReport& report);
 void Check(const qir::MaxPool2DLayer& layer, LayerReport& report);
 
-// CustomRules.cpp: these look at the tensors themselves. The passes leave such layers alone.
+// CustomRules.cpp: these check the tensors themselves, since the passes leave such layers as they
+// are.
 void Check(const qir::BackendCustomLayer& layer, LayerReport& report);
 void Check(const qir::CVCommonLayer& layer, LayerReport& report);
 void Check(const qir::CommonCustomLayer& layer, LayerReport& report);
@@ -91,14 +95,14 @@ void Check(const qir::SumLayer& layer, LayerReport& report);
 void Check(const qir::ReduceBase& layer, LayerReport& report);
 void Check(const qir::TopKLayer& layer, LayerReport& report);
 
-// Kinds whose tensors may have more than four axes.
+// The kinds of layers whose tensors may have more than four axes.
 template <typename T>
 inline constexpr bool kTakesAnyRank =
     std::is_same_v<T, qir::PowLayer> || std::is_same_v<T, qir::FillLayer> ||
     std::is_same_v<T, qir::SqrtLayer> || std::is_same_v<T, qir::RSqrtLayer> ||
     std::is_same_v<T, qir::SquareLayer> || std::is_same_v<T, qir::PackLayer>;
 
-// Kinds that nothing but the FPU computes.
+// The kinds of layers that only the FPU can compute.
 template <typename T>
 inline constexpr bool kNeedsFpu =
     std::is_same_v<T, qir::QuantizeLayer> || std::is_same_v<T, qir::DequantizeLayer>;

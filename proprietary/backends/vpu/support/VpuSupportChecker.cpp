@@ -11,13 +11,15 @@ namespace {
 
 using namespace qir;
 
+// Returns why there is no command for the layer as it is.
 Failure FindFailureOfCommand(const Layer& layer, const LocalMemory& memory) {
   CommandRecord record;
   return PlanCommand(layer, memory, record);
 }
 
-// What is against the commands for what the passes make of the layer. They get a copy.
-Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
+// Runs the passes on a copy of the layer, which can turn it into several layers. Returns why there
+// is no command for one of them.
+Failure FindFailureAfterPasses(const Layer& layer, const LocalMemory& memory) {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
   const auto addInput = [&](const Tensor& operand) {
@@ -31,8 +33,8 @@ Failure FindFailure(const Layer& layer, const LocalMemory& memory) {
   for (const auto& pass : passes.passes) {
     if (!pass->Run(graph)) return std::string(pass->name) + " fails";
   }
-  for (const Layer& command : graph) {
-    Failure failure = FindFailureOfCommand(command, memory);
+  for (const Layer& result : graph) {
+    Failure failure = FindFailureOfCommand(result, memory);
     if (!failure.empty()) return failure;
   }
   return {};
@@ -55,19 +57,22 @@ void VpuSupportChecker::VisitLayer(const Layer& layer) {
     } else {
       LayerReport report(*this, layer, hasFpu_, memory_.GetSmaller().size);
       if (kNeedsFpu<T> && !hasFpu_) {
-        constexpr std::string_view kName = "Layer";
+        constexpr std::string_view kSuffix = "Layer";
         const std::string_view name = layer.GetKindName();
         return report.Reject("false VPU does not support {} on this platform",
-                             name.substr(0, name.size() - kName.size()));
+                             name.substr(0, name.size() - kSuffix.size()));
       }
+
+      // Custom layers check their tensors themselves. A CropAndResizeLayer is never supported.
       constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
-      constexpr bool kIsRefused = std::is_same_v<T, CropAndResizeLayer>;  // whatever it reads
+      constexpr bool kIsRefused = std::is_same_v<T, CropAndResizeLayer>;
       if (!kIsCustom && !kIsRefused && !report.CheckTensors(kTakesAnyRank<T>)) return;
       Check(concrete, report);
-      // What speaks against the records of operations on pictures is part of their rule.
+
+      // Whether there is a command. For operations on images, Check has found that out already.
       if (!report.IsSupported() || std::is_same_v<T, CVCommonLayer>) return;
       const Failure failure =
-          kIsCustom ? FindFailureOfCommand(layer, memory_) : FindFailure(layer, memory_);
+          kIsCustom ? FindFailureOfCommand(layer, memory_) : FindFailureAfterPasses(layer, memory_);
       report.Need(failure.empty(), "{}", failure);
     }
   });

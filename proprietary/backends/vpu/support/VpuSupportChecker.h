@@ -6,8 +6,8 @@
 
 namespace quiren::vpu {
 
-// Which layers the vision DSP runs. A yes is a promise: the compiler gives such a layer to the DSP,
-// and fails as a whole when there is no command for it.
+// Tells which layers the vision DSP can run. The planner relies on it: if a layer is supported but
+// has no command, the compilation fails.
 class VpuSupportChecker : public SupportChecker {
  public:
   VpuSupportChecker(compiler::TargetId::Kind target, const CompilerOptions& compilerOptions,

@@ -10,9 +10,10 @@ struct MemoryMap;
 
 namespace quiren::vpu {
 
-// Completes the command of a layer whose batch, or number of boxes, an inference brings: the map
-// has the extents. A command may be patched again for the next inference. False, with lines in the
-// log, when there is none for these extents.
+// Completes the command of a layer that was compiled with a dynamic extent, such as the batch or
+// the number of boxes. The device calls this before each inference, with the extents of the
+// inference in `map`. Logs an error and returns false if the DSP can't compute the layer with these
+// extents.
 bool PatchCommand(const qir::Layer& layer, CommandRecord& command, const dla::MemoryMap& map,
                   const VPUCompiledOptions& options);
 

@@ -20,7 +20,9 @@ namespace {
 
 using compiler::BufferMappingMode;
 
-// The passes call symmetric data asymmetric. To the other accelerators it stays what it was.
+// The types of a graph's inputs and outputs before the passes run. The passes turn symmetric types
+// into asymmetric ones, but the other accelerators, which exchange this data with the DSP, still
+// know it by its first type.
 class InterfaceTypes {
  public:
   explicit InterfaceTypes(const qir::Graph& graph) {
@@ -30,6 +32,7 @@ class InterfaceTypes {
     }
   }
 
+  // Declares the inputs and outputs with these types.
   void Declare(const qir::Graph& graph, dla::ObjectDeclTable& objects) const {
     for (size_t i = 0; i < inputs_.size(); ++i) {
       if (graph.inputs[i]->uses.empty()) continue;
@@ -56,22 +59,25 @@ class InterfaceTypes {
 
 struct Commands {
   std::vector<CommandRecord> records;
-  dla::ObjectDeclTable objects;
-  dla::BindingList bindings;
-  OrderGraph order;
-  platforms::OpOriginMap origins;
+  dla::ObjectDeclTable objects;    // the data that the commands read and write
+  dla::BindingList bindings;       // where the records need the numbers of buffers
+  OrderGraph order;                // the order in which the commands run
+  platforms::OpOriginMap origins;  // the layers that the commands come from
 };
 
-// One command a layer. False when there is none for some layer.
+// Makes a command for each layer of the graph. Returns false, and logs an error, if there is none
+// for some layer.
 bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& commands) {
   commands.records.reserve(graph.size());
   commands.order.AddSequence();
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
+
     const uint64_t index = commands.records.size();
     Operands operands(graph.GetContext(), index * sizeof(CommandRecord), commands.objects,
                       commands.bindings);
     if (!BuildCommand(layer, memory, commands.records.emplace_back(), operands)) return false;
+
     OrderGraph::Step& step = commands.order.AppendInSequence();
     step.inputs = operands.GetDependencies();
     for (const qir::OpResult& result : layer.GetOutputs()) step.outputs.push_back(result.GetId());
@@ -80,16 +86,19 @@ bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& 
   return true;
 }
 
-// A slot takes the number of a buffer: every object begins one, whatever the options ask for.
+// Decides where each object lies in memory. A command names an object by the number of a buffer,
+// without an offset, so that each object must lie at the start of a buffer. These options ensure
+// that, whatever the caller's are.
 dla::MemoryMap PlaceObjects(const CompilerOptions& options, const Commands& commands) {
-  CompilerOptions plain = options;
-  plain.bufferMapping = static_cast<uint8_t>(BufferMappingMode::kTiered);
-  plain.l1Size = plain.l2Size = 0;
+  CompilerOptions ownOptions = options;
+  ownOptions.bufferMapping = static_cast<uint8_t>(BufferMappingMode::kTiered);
+  ownOptions.l1Size = ownOptions.l2Size = 0;
   const auto mapping = compiler::CreateBufferMapping(
-      {.options = plain, .objects = commands.objects, .schedule = commands.order});
+      {.options = ownOptions, .objects = commands.objects, .schedule = commands.order});
   return compiler::BuildMemoryObjectTable(*mapping);
 }
 
+// Returns the version of each operation that the commands use.
 VPUOpInfo CollectVersions(const std::vector<CommandRecord>& records) {
   VPUOpInfo info;
   for (const CommandRecord& record : records) {
@@ -98,7 +107,8 @@ VPUOpInfo CollectVersions(const std::vector<CommandRecord>& records) {
   return info;
 }
 
-// What devices want to know about the commands without reading them.
+// Sets the flags that depend on the commands, so that a device needn't read the commands to know
+// them.
 void SetFlags(const std::vector<CommandRecord>& records, VPUCompiledOptions& options) {
   const auto isOf = [](OpType type) {
     return [type](const CommandRecord& record) { return record.opType == type; };
@@ -111,7 +121,7 @@ void SetFlags(const std::vector<CommandRecord>& records, VPUCompiledOptions& opt
   }
 }
 
-// The cores that run a result each have an entry, to the same commands.
+// Returns how many cores of the DSP run the network together.
 size_t CountCores(const VPUCompiledOptions& hardware) {
   const int64_t wanted = tuning::kSetVpuSMPCoreNum.Get();
   if (wanted == 1 || wanted == 2) return wanted;
@@ -131,12 +141,14 @@ qir::PassPipeline VpuBackend::BuildQirPipeline() const {
 compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
   const InterfaceTypes types(graph);
   if (!RunQirPipeline(graph).ok) return nullptr;
+
   VPUCompiledOptions hardware = GetHardware(options, GetKind());
   Commands commands;
   types.Declare(graph, commands.objects);
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
   SetFlags(commands.records, hardware);
 
+  // Write the commands and constants to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, commands.records, std::move(commands.bindings));
   if (!program) return nullptr;
@@ -144,6 +156,8 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
       MakeResult(graph.GetContext(), manager, commands.objects, PlaceObjects(options, commands),
                  *program, dla::BuildIOOpndToTensorMap(graph));
   if (!result) return nullptr;
+
+  // Each core has an entry in this table. All of them run the same commands.
   result->mCodeInfoTable.resize(CountCores(hardware), result->mCodeInfoTable.front());
   if (options.debugInfo) platforms::WriteOpOriginSection(*result, commands.origins);
   result->mRawSections.emplace_back(kOptionsSection, ToBytes(hardware));

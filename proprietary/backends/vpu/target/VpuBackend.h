@@ -4,8 +4,8 @@
 
 namespace quiren::vpu {
 
-// Compiles for the vision DSP, with or without an FPU: passes over the graph, then one command a
-// layer.
+// The compiler for the vision DSP. The target's kind, VPU or VPU_FPU, tells whether the DSP has an
+// FPU.
 class VpuBackend : public compiler::Target {
  public:
   using Target::Target;
