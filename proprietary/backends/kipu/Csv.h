@@ -6,23 +6,23 @@
 #include <utility>
 #include <vector>
 
-// Tables as comma-separated text, for files that developers read and write. Fields have no quotes:
-// they can hold neither a comma nor a line break. A list of numbers in a field is separated by
-// blanks.
+// Reads and writes tables as comma-separated text, for files that developers read and write. Fields
+// aren't quoted, so they can't contain a comma or a line break. A field can hold a list of numbers,
+// separated by blanks.
 
 namespace quiren::kipu {
 
 using CsvTable = std::vector<std::vector<std::string>>;
 
-// Appends the file's rows. False when it can't be opened.
+// Appends the file's rows to `table`. Returns false if the file can't be opened.
 bool ReadCsv(const std::string& path, CsvTable& table);
-// Writes nothing when the file can't be opened, for instance because its directory isn't there.
+// Writes nothing if the file can't be opened, for instance because its directory doesn't exist.
 void WriteCsv(const std::string& path, const CsvTable& table);
 
-// Without blanks at both ends. A text of nothing else stays as it is.
+// Removes the blanks at both ends. A text that consists of blanks stays as it is.
 std::string_view TrimBlanks(std::string_view text);
 
-// Nothing when something in the list isn't a 32-bit number.
+// Returns std::nullopt if an entry of the list isn't a 32-bit number.
 std::optional<std::vector<int32_t>> ParseIntList(std::string_view text);
 template <class Numbers>
 std::string JoinInts(const Numbers& numbers, char separator = ' ') {
@@ -33,9 +33,10 @@ std::string JoinInts(const Numbers& numbers, char separator = ' ') {
   }
   return text;
 }
+// {{1, 2}, {3, 4}} becomes "1 2 3 4".
 std::string JoinPairs(const std::vector<std::pair<int32_t, int32_t>>& pairs);
 
-// Where such files go. A file's name follows directly.
+// Returns what the path of each written file begins with: a folder, including the slash at its end.
 std::string GetKipuLogTmpPath();
 
 }  // namespace quiren::kipu

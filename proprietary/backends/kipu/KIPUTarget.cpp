@@ -19,7 +19,9 @@
 namespace quiren::kipu {
 namespace {
 
-// Platforms, or the devices of one. `ask` is given room, list and count. Nothing when it fails.
+// Returns the runtime's platforms, or the devices of a platform. `ask` calls the runtime's function
+// with the capacity of a list, the list, and a variable for the number of entries. `status` becomes
+// what that function returned. The list is empty on failure.
 template <class Handle, class Ask>
 std::vector<Handle*> GetHandles(Status& status, Ask&& ask) {
   uint32_t count = 0;
@@ -35,7 +37,7 @@ bool Fail(std::string_view reason) {
   return false;
 }
 
-// The layer's index in "<what>_L<index>_T<tile>".
+// Returns the layer's index from a kernel's name, which is "<what>_L<index>_T<tile>".
 std::optional<uint32_t> ParseLayerIndex(std::string_view kernel) {
   constexpr std::string_view kMark = "_L";
   for (size_t at = 0; (at = kernel.find(kMark, at)) != kernel.npos;) {
@@ -43,21 +45,22 @@ std::optional<uint32_t> ParseLayerIndex(std::string_view kernel) {
     uint32_t index;
     const char* const end = kernel.data() + kernel.size();
     const auto [rest, error] = std::from_chars(kernel.data() + at, end, index);
-    if (error == std::errc())
+    if (error == std::errc()) {
       return rest != end && *rest == '_' ? std::optional(index) : std::nullopt;
+    }
   }
   return std::nullopt;
 }
 
-// The layers that the kernels of a batch belong to, by the kernel's id. Nothing, and a line in the
-// log, when the runtime doesn't tell.
+// Finds out which layer each kernel of the batch belongs to, so that measured times can be reported
+// by layer. Returns std::nullopt and logs an error if the runtime's list of kernels can't be read.
 std::optional<platforms::OpOriginMap> GetOrigins(const KIPURuntimeConfig& config,
                                                  const NetworkInfo& network) {
   platforms::OpOriginMap origins;
   const std::string kernels =
       GetText(clGetBatchInfoVYK, config.batch.get(), kBatchKernels).value_or("");
   for (const std::string& item : util::Split(kernels, ";")) {
-    constexpr size_t kName = 1, kId = 3;
+    constexpr size_t kName = 1, kId = 3;  // fields of an item; see kBatchKernels
     const std::vector<std::string> fields = util::Split(item, ":");
     const auto index = fields.size() > kId ? ParseLayerIndex(fields[kName]) : std::nullopt;
     const qir::Layer* layer = index ? network.GetLayer(*index) : nullptr;
@@ -75,11 +78,12 @@ std::optional<platforms::OpOriginMap> GetOrigins(const KIPURuntimeConfig& config
   return origins;
 }
 
-// The finished pattern, in memory that goes with the result.
+// A finished pattern, in a code buffer that becomes a part of the compiled network.
 struct Code {
   uint64_t handle = dla::kNoHandle;
-  uint32_t size = 0;
+  uint32_t size = 0;  // in bytes
 };
+// Copies the pattern of a finished batch. Returns std::nullopt and logs the reason on failure.
 std::optional<Code> FetchPattern(ClBatch* batch, platforms::kipu_dev::KIPUMemoryMgr& manager) {
   size_t size = 0;
   Status status = clGetBatchInfoVYK(batch, kBatchPattern, 0, nullptr, &size);
@@ -100,7 +104,9 @@ std::optional<Code> FetchPattern(ClBatch* batch, platforms::kipu_dev::KIPUMemory
   return std::nullopt;
 }
 
-// By which the pattern knows the result's buffers. These get others when the network is loaded.
+// Returns the names of the network's input and output buffers in the pattern, by the buffer's id.
+// Then clears the buffers' handles in `map`: these buffers only exist during the compilation, and
+// the network gets new ones when it is loaded.
 std::map<uint32_t, std::string> TakeBufferNames(dla::MemoryMap& map,
                                                 platforms::kipu_dev::KIPUMemoryMgr& manager) {
   std::map<uint32_t, std::string> names;
@@ -118,22 +124,23 @@ std::map<uint32_t, std::string> TakeBufferNames(dla::MemoryMap& map,
 
 }  // namespace
 
-// The passes refer to what stands above them.
+// A graph that has been compiled to commands of a batch.
 struct KIPUTarget::Recording {
   KIPURuntimeConfig config;
-  qir::PassList passes;
+  qir::PassList passes;  // they refer to `config`, so they must be destroyed first
 };
 
 std::unique_ptr<KIPUTarget> KIPUTarget::Create(compiler::TargetId::Kind kind,
                                                const CompilerOptions& options) {
   std::unique_ptr<KIPUTarget> target(new KIPUTarget(kind, options));
-  // Without one of them its operations are missing.
+  // If a library can't be loaded, the KIPU just supports fewer layers.
   target->operations_.Load("libkipuop_vyk_nn.vyk.so");
   target->operations_.Load("libkipuop_vyk_cv.vyk.so");
   return target->FindDevice() ? std::move(target) : nullptr;
 }
 
 bool KIPUTarget::FindDevice() {
+  // Find the KIPU among the runtime's platforms and devices.
   Status status;
   const auto platforms = GetHandles<ClPlatform>(
       status, [](auto... arguments) { return clGetPlatformIDs(arguments...); });
@@ -159,11 +166,13 @@ bool KIPUTarget::FindDevice() {
   });
   if (device == devices.end()) return Fail("No KIPU2 device found. Check OpenCL installation!");
 
-  const auto ask = [&](uint32_t item) {
+  // Ask how much memory it has on the chip.
+  const auto getInfo = [&](uint32_t item) {
     return GetValue<uint32_t>(clGetDeviceInfo, *device, item);
   };
-  const auto l1Size = ask(kDeviceL1Size), l1Alignment = ask(kDeviceL1Alignment),
-             l2Size = ask(kDeviceL2Size), l2AlignmentBits = ask(kDeviceBaseAddressAlignment);
+  const auto l1Size = getInfo(kDeviceL1Size), l1Alignment = getInfo(kDeviceL1Alignment),
+             l2Size = getInfo(kDeviceL2Size),
+             l2AlignmentBits = getInfo(kDeviceBaseAddressAlignment);
   constexpr uint32_t kBitsPerByte = 8, kSmallL1 = 256 << 10;
   if (!l1Size || !l2Size || l1Alignment.value_or(0) == 0 ||
       l2AlignmentBits.value_or(0) < kBitsPerByte) {
@@ -172,6 +181,7 @@ bool KIPUTarget::FindDevice() {
   limits_ = {HoldDevice(*device), *l1Alignment, *l2AlignmentBits / kBitsPerByte,
              tuning::kKIPUL1Mem256KB.Get() ? kSmallL1 : *l1Size, *l2Size};
 
+  // Tell the runtime how large its own buffers may become.
   for (const auto& [kind, key] : {std::pair(kConstantPool, tuning::kKIPURtRingBufferCpool),
                                   std::pair(kArgumentTable, tuning::kKIPURtRingBufferArgtbl),
                                   std::pair(kPrivate, tuning::kKIPURtRingBufferPrivate)}) {
@@ -192,7 +202,8 @@ qir::PassPipeline KIPUTarget::BuildQirPipeline() const {
 
 std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                                           uint32_t reservedL1) const {
-  // The neighbour's data has to be there before anything starts, and all is done before he does.
+  // With semaphores, other accelerators work on the same network. Only the first command waits for
+  // them, and only the last command tells them to go on. So the commands must run in order.
   const bool hasSemaphores = llvm::any_of(
       graph, [](const qir::Layer& layer) { return layer.Is<qir::WaitLayer, qir::WakeLayer>(); });
   auto config = KIPURuntimeConfig::Create(limits_, reservedL1, hasSemaphores);
@@ -206,7 +217,7 @@ std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIP
   pipeline.Add<NetworkDeepFusionPass>();
   pipeline.Add<BuildTileJobPass>();
   pipeline.Add(std::make_unique<RunMemoryPlanPass>(options, recording->config, manager),
-               "RunMemoryPlanPass ");  // whoever reads logs knows it with the blank
+               "RunMemoryPlanPass ");  // the name has always had this blank in the log
   pipeline.Add<LowerQirToCommandInfoPass>(recording->config);
   qir::PassRunResult result = qir::PassManager::Run(pipeline, graph);
   recording->passes = std::move(result.completed);
@@ -222,20 +233,24 @@ uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
   if (!tuning::kKIPUCycleMemOptimization.Get() || !tuning::kKIPUAutoTiling.Get() || hasTileFile) {
     return 0;
   }
-  const auto ask = [&](uint32_t item) {
+  const auto getInfo = [&](uint32_t item) {
     return static_cast<uint32_t>(
         GetValue<uint64_t>(clGetBatchInfoVYK, config.batch.get(), item).value_or(0));
   };
-  constexpr uint32_t kUsualShare = 16;
-  if (ask(kBatchReservedUse) <= config.l1Size / kUsualShare) return 0;
-  return ask(kBatchReservedFirst) + ask(kBatchReservedSecond);
+  // A second compilation only pays off if the runtime needs more than 1/16 of L1.
+  constexpr uint32_t kNegligiblePart = 16;
+  if (getInfo(kBatchReservedUse) <= config.l1Size / kNegligiblePart) return 0;
+  return getInfo(kBatchReservedFirst) + getInfo(kBatchReservedSecond);
 }
 
 compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
   const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) return nullptr;
+
+  // How much of L1 the runtime needs is only known once commands are recorded. If it needs much,
+  // record them again with this knowledge.
   auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());
-  std::unique_ptr<Recording> recording = Record(graph, manager, 0);
+  std::unique_ptr<Recording> recording = Record(graph, manager, /*reservedL1=*/0);
   if (!recording) return nullptr;
   if (const uint32_t reserved = GetReservedL1(recording->config)) {
     if (auto second = Record(graph, manager, reserved)) recording = std::move(second);
@@ -243,6 +258,7 @@ compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
   const std::optional<Code> code = FetchPattern(recording->config.batch.get(), manager);
   if (!code) return nullptr;
 
+  // Pack the pattern and the description of its buffers.
   dla::MemoryMap& map = qir::FindCompletedPass<RunMemoryPlanPass>(recording->passes)->memoryMap;
   const KIPUSection section = {
       GetText(clGetDeviceInfo, limits_.device.get(), kDevicePatternVersion).value_or(""),

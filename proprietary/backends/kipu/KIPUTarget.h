@@ -6,10 +6,11 @@
 
 namespace quiren::kipu {
 
-// Compiles graphs for the vector processor, into one pattern each.
+// Compiles graphs for the KIPU, the chip's vector processor. Each graph becomes one pattern: the
+// list of commands that the KIPU runs.
 class KIPUTarget : public compiler::Target {
  public:
-  // Null, and the reason in the log, on a machine without the KIPU's runtime.
+  // Returns nullptr and logs the reason if the KIPU's runtime is missing or finds no KIPU.
   static std::unique_ptr<KIPUTarget> Create(compiler::TargetId::Kind kind,
                                             const CompilerOptions& options);
 
@@ -24,12 +25,14 @@ class KIPUTarget : public compiler::Target {
   struct Recording;
 
   using Target::Target;
+  // Fills `limits_`. Returns false and logs the reason if there is no KIPU.
   bool FindDevice();
-  // Runs the passes from the network to its commands. Null, and the reason in the log, when one
-  // fails.
+  // Runs all passes that turn the graph into commands of a batch. Returns nullptr and logs the
+  // reason if one of them fails. `reservedL1` is how much of L1 the runtime needs itself, in bytes.
   std::unique_ptr<Recording> Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                     uint32_t reservedL1) const;
-  // What the runtime itself needs of L1, when it is so much that planning without it pays off.
+  // Returns how many bytes of L1 the runtime needs for the recorded batch. Returns 0 if it isn't
+  // worth compiling a second time with this number, or if that is switched off.
   uint32_t GetReservedL1(const KIPURuntimeConfig& config) const;
 
   DeviceLimits limits_;

@@ -4,12 +4,12 @@
 
 namespace quiren::kipu {
 
-// A layer's operation, with copies of what it says of itself.
+// A layer's operation from the operation libraries, with copies of its own descriptions.
 struct KipuOp {
   static void Release(Operation* operation) { operation->Release(); }
 
   Handle<Operation> operation{nullptr, Release};
-  OperationContext* context = nullptr;  // the operation keeps it
+  OperationContext* context = nullptr;  // owned by the operation
   OpInfo info;
   OpTilingInfo tiling;
 };

@@ -8,7 +8,8 @@
 namespace quiren::kipu {
 namespace {
 
-void Widen(Lifespan& span, int32_t layer) {
+// Makes `span` include `layer`. Does nothing for -1, which stands for no layer.
+void IncludeLayer(Lifespan& span, int32_t layer) {
   if (layer < 0) return;
   span.first = span.first < 0 ? layer : std::min(span.first, layer);
   span.last = std::max(span.last, layer);
@@ -69,17 +70,19 @@ Lifespan MemCtrl::GetTensorSpan(Id id) const {
   Lifespan span;
   const qir::Tensor* tensor = network_.GetTensor(id);
   if (!tensor) return span;
-  Widen(span, network_.GetProducer(id));
-  for (const qir::InputLink& use : tensor->uses) Widen(span, network_.GetLayerIndex(use.user));
+  IncludeLayer(span, network_.GetProducer(id));
+  for (const qir::InputLink& use : tensor->uses) {
+    IncludeLayer(span, network_.GetLayerIndex(use.user));
+  }
   return span;
 }
 
 Lifespan MemCtrl::GetLayerSpan(int32_t layer) const {
   Lifespan span = {layer, layer};
   for (const Id result : network_.GetLayerOutputs(layer)) {
-    const Lifespan other = GetTensorSpan(result);
-    Widen(span, other.first);
-    Widen(span, other.last);
+    const Lifespan resultSpan = GetTensorSpan(result);
+    IncludeLayer(span, resultSpan.first);
+    IncludeLayer(span, resultSpan.last);
   }
   return span;
 }
@@ -100,22 +103,22 @@ void* MemCtrl::AddProprietaryConstTensor(int32_t layer, uint32_t size, const std
              layer, index);
   }
   if (!host) {
-    constantsAreSound_ = false;
+    hasAllConstants_ = false;
     return nullptr;
   }
   const Id id = qir::TakeTensorId();
   constants.push_back({id, size, name});
   SetMemoryObject(id, MakeMemoryObject(MemoryObject::kDram, size, buffer));
-  mapped_.push_back({host, buffer});
+  mappedConstants_.push_back({host, buffer});
   return host;
 }
 
 bool MemCtrl::FinishProprietaryConsts() {
-  for (const MappedConst& constant : mapped_) {
-    constantsAreSound_ &= UnMapCLBuffer(config_, constant.buffer, constant.host);
+  for (const MappedConst& constant : mappedConstants_) {
+    hasAllConstants_ &= UnMapCLBuffer(config_, constant.buffer, constant.host);
   }
-  mapped_.clear();
-  return constantsAreSound_;
+  mappedConstants_.clear();
+  return hasAllConstants_;
 }
 
 MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
@@ -130,23 +133,24 @@ MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
              object.size);
     return {};
   }
-  return offset == 0 ? object : Carve(object, offset);
+  return offset == 0 ? object : CarveBuffer(object, offset);
 }
 
-// Buffers are only ever carved from whole ones.
-MemoryObject MemCtrl::Carve(const MemoryObject& object, uint32_t offset) {
+MemoryObject MemCtrl::CarveBuffer(const MemoryObject& object, uint32_t offset) {
+  // The runtime only makes parts of whole buffers. If `object` is a part itself, use its parent,
+  // which lives as long as `object`.
   ClBuffer* whole = object.buffer.get();
   uint32_t origin = offset;
   const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, whole, kBufferParent);
-  if (parent && *parent) {  // it lives as long as what was carved from it
+  if (parent && *parent) {
     origin += GetBufferOffset(object.buffer);
     whole = *parent;
   }
   const auto flags = static_cast<uint32_t>(
       GetValue<uint64_t>(clGetMemObjectInfo, object.buffer.get(), kBufferFlags).value_or(0));
   const BufferRegion region = {origin, object.size - offset};
-  const std::string name =
-      fmt::format("{}_s{:x}_r{:x}", QueryMemObjectName(object.buffer), offset, carved_.size());
+  const std::string name = fmt::format("{}_s{:x}_r{:x}", QueryMemObjectName(object.buffer), offset,
+                                       carvedBuffers_.size());
 
   Status status = kInvalidOperation;
   const Buffer carved = Own(clCreateSubBufferVYK(whole, (flags & ~kNamedBuffer) | kCarvedBuffer,
@@ -155,7 +159,7 @@ MemoryObject MemCtrl::Carve(const MemoryObject& object, uint32_t offset) {
     LogError("[KIPU MemCtrl] GetMemoryObject() subBuffer error:{}", status);
     return {};
   }
-  carved_.push_back(carved);
+  carvedBuffers_.push_back(carved);
   return MakeMemoryObject(MemoryObject::Level{object.memoryType}, region.size, carved);
 }
 

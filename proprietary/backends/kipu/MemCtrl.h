@@ -8,99 +8,105 @@
 
 namespace quiren::kipu {
 
-// Where a request would like to lie, and what happens when there is no room. The names are those of
+// Which memory a request prefers, and which it takes if that is full. The numbers are those of
 // MemoryController::AddMemoryRequest.
 enum RequestType : uint32_t {
-  kL1First = 1,  // else L2, else DRAM
-  kL2First = 2,  // else DRAM
+  kL1First = 1,  // then L2, then DRAM
+  kL2First = 2,  // then DRAM
   kDramOnly = 3,
   kL1Only = 4,
   kL2Only = 5,
-  kL2ThenL1 = 6,  // else DRAM
+  kL2ThenL1 = 6,  // then DRAM
 };
 enum RequestAccess : uint32_t { kReadWrite, kWriteOnly, kReadOnly };
 
-// What a pass or an operation wants to have to itself while layers `first` to `last` run.
+// Memory that a pass or an operation needs while the layers `first` to `last` run. Requests whose
+// layers don't overlap can get the same memory.
 struct MemoryRequest {
   int32_t first = 0, last = 0;
-  uint32_t size = 0;
-  uint32_t type = kDramOnly;
-  uint32_t access = kReadWrite;
+  uint32_t size = 0;             // in bytes
+  uint32_t type = kDramOnly;     // a RequestType
+  uint32_t access = kReadWrite;  // a RequestAccess
   std::string name;
-  uint8_t leadingShift = 0;  // bytes that stay free in front of it
+  uint8_t leadingShift = 0;  // bytes that stay free in front of the memory
 };
 
+// The first and the last layer, by index, that use a tensor or its memory.
 struct Lifespan {
   int32_t first = -1, last = -1;
 };
 
-// The book of all memory that one compilation asks for: requests, which the planner gives a place,
-// constants that operations make, and, in the end, the buffer behind each id.
+// Keeps track of all memory that one compilation asks for. First it collects memory requests and
+// the proprietary constants, which operations make for themselves. Once the requests have been
+// placed, it also knows the buffer that belongs to each id.
 class MemCtrl final : public MemoryController {
  public:
-  // Both outlive it.
+  // `network` and `config` must outlive this object.
   MemCtrl(const NetworkInfo& network, const KIPURuntimeConfig& config)
       : network_(network), config_(config) {}
 
-  // An end of -1 comes from the layers that use a result of `owner`.
   Id AddMemoryRequest(int32_t owner, uint32_t size, int32_t first, int32_t last, uint32_t type,
                       uint32_t access, const std::string& name, uint8_t leadingShift) override;
-  // For memory that belongs to no layer's results.
+  // Does the same for memory without an owner: `first` and `last` are taken as they are.
   Id CreateMemoryRequest(uint32_t size, int32_t first, int32_t last, uint32_t type, uint32_t access,
                          const std::string& name, uint8_t leadingShift);
   void RemoveMemoryRequest(Id id);
-  // Widens the span; -1 leaves that end as it is.
+  // Makes the lifespan include `first` and `last`. -1 changes nothing.
   void ExtendMemoryLifespan(Id id, int32_t first, int32_t last);
   Lifespan GetMemoryLifespan(Id id) const;
   uint32_t GetRequestedMemSize(Id id) const;
   const std::map<Id, MemoryRequest>& GetRequests() const { return requests_; }
 
-  // From the first to the last layer that computes or reads the tensor. {-1, -1} when none does.
+  // Returns the first and the last layer that compute or read the tensor, or {-1, -1} if no layer
+  // does.
   Lifespan GetTensorSpan(Id tensor) const;
-  // The same of all results of a layer, and the layer itself.
+  // Returns the first and the last layer that compute or read a result of `layer`.
   Lifespan GetLayerSpan(int32_t layer) const;
 
   void* AddProprietaryConstTensor(int32_t layer, uint32_t size, const std::string& name) override;
-  // A constant that an operation made.
+  // A constant that an operation made for itself.
   struct ProprietaryConst {
     Id id = 0;
     uint32_t size = 0;
     std::string name;
   };
+  // Returns the proprietary constants by the index of their layer.
   const std::map<int32_t, std::vector<ProprietaryConst>>& GetProprietaryConsts() const {
     return constants_;
   }
-  // Ends the time in which operations may write their constants. False when one of them couldn't be
-  // made, or didn't reach its buffer.
+  // Copies the proprietary constants to their buffers. Operations can't change them afterwards.
+  // Returns false if this failed for a constant, now or when it was added.
   bool FinishProprietaryConsts();
 
   MemoryObject GetMemoryObject(Id id, uint32_t offset) override;
   bool HasMemoryObject(Id id) const { return objects_.count(id) != 0; }
-  // The id may be that of a tensor, too. What has a buffer keeps it.
+  // Sets the buffer of a request or a tensor. An id that has a buffer already keeps it.
   void SetMemoryObject(Id id, const MemoryObject& object) { objects_.emplace(id, object); }
 
   const NetworkInfo& GetNetwork() const { return network_; }
   const KIPURuntimeConfig& GetConfig() const { return config_; }
 
  private:
+  // A proprietary constant that its operation may still write, through the address `host`.
   struct MappedConst {
     void* host;
     Buffer buffer;
   };
 
-  MemoryObject Carve(const MemoryObject& object, uint32_t offset);
+  // Makes a buffer of the part of `object` that begins at `offset`, in bytes.
+  MemoryObject CarveBuffer(const MemoryObject& object, uint32_t offset);
 
   const NetworkInfo& network_;
   const KIPURuntimeConfig& config_;
   std::map<Id, MemoryRequest> requests_;
   std::map<int32_t, std::vector<ProprietaryConst>> constants_;
-  std::vector<MappedConst> mapped_;
-  bool constantsAreSound_ = true;
+  std::vector<MappedConst> mappedConstants_;
+  bool hasAllConstants_ = true;  // false once a proprietary constant couldn't be made
   std::map<Id, MemoryObject> objects_;
-  std::vector<Buffer> carved_;
+  std::vector<Buffer> carvedBuffers_;  // keeps the results of CarveBuffer alive
 };
 
-// "L1", "L2", "DRAM", and "UNKNOWN" for anything else.
+// Returns the name of a MemoryObject::Level: "L1", "L2", "DRAM", or "UNKNOWN" for other numbers.
 const char* GetLevelName(uint32_t level);
 
 }  // namespace quiren::kipu

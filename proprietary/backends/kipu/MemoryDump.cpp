@@ -7,12 +7,14 @@
 namespace quiren::kipu {
 namespace {
 
-// What gets its place, or is computed, and what may be given back afterwards.
+// A request that starts, or a tensor that a layer computes. `freed` are the requests and tensors
+// that the layer uses. Their memory is free after the last step that lists them.
 struct Step {
   Id id;
   std::vector<Id> freed;
 };
 
+// Lists the steps in the order of layers.
 std::vector<Step> ListSteps(const MemCtrl& memory) {
   const NetworkInfo& network = memory.GetNetwork();
   const int32_t end = network.GetLayerCount();
@@ -23,6 +25,7 @@ std::vector<Step> ListSteps(const MemCtrl& memory) {
       alive[i].push_back(id);
     }
   }
+
   std::vector<Step> steps;
   for (int32_t layer = 0; layer < end; ++layer) {
     std::vector<Id> freed;
@@ -40,11 +43,13 @@ std::vector<Step> ListSteps(const MemCtrl& memory) {
 
 void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
   const std::vector<Step> steps = ListSteps(memory);
-  std::map<Id, std::pair<Id, Id>> spans;  // the first and the last step that may free it
+  // For each id in a free list, the first and the last step that list it.
+  std::map<Id, std::pair<Id, Id>> freeingSteps;
   CsvTable freeLists = {{"[Dump Free List]"}, {"Tensor", "Free List"}};
   for (const Step& step : steps) {
-    for (const Id id : step.freed)
-      spans.try_emplace(id, step.id, step.id).first->second.second = step.id;
+    for (const Id id : step.freed) {
+      freeingSteps.try_emplace(id, step.id, step.id).first->second.second = step.id;
+    }
     freeLists.push_back({std::to_string(step.id), JoinInts(step.freed)});
   }
 
@@ -65,7 +70,8 @@ void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
     }
     return object;
   };
-  const std::vector<std::string> noSpan(4, "-1");
+
+  const std::vector<std::string> noSpan(4, "-1");  // start and end tensor, start and end layer
   for (const auto& [layer, constants] : memory.GetProprietaryConsts()) {
     for (const auto& constant : constants) {
       addRow(constant.id, "DRAM", constant.size, constant.name, noSpan);
@@ -79,7 +85,7 @@ void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
       continue;
     }
     const MemoryRequest& request = found->second;
-    const auto [first, last] = spans[id];
+    const auto [first, last] = freeingSteps[id];
     const MemoryObject object =
         addRow(id, GetRequestTypeName(request.type), request.size, request.name,
                {std::to_string(first), std::to_string(last), std::to_string(request.first),

@@ -12,13 +12,14 @@ namespace {
 using Place = MemoryPlan::Place;
 using Level = MemoryObject::Level;
 
-// The levels that a request may lie in, the preferred one first.
+// The kinds of memory that a request of a RequestType may lie in. The preferred one comes first.
+// Unused entries are Level::kNone.
 struct Preference {
   const char* name;
   std::array<Level, 3> levels;
 };
 constexpr Preference kPreferences[] = {
-    {"UNKNOWN", {Level::kDram}},                     //
+    {"UNKNOWN", {Level::kDram}},                     // any number that isn't a RequestType
     {"L1", {Level::kL1, Level::kL2, Level::kDram}},  // kL1First
     {"L2", {Level::kL2, Level::kDram}},              // kL2First
     {"DRAM", {Level::kDram}},                        // kDramOnly
@@ -30,35 +31,40 @@ const Preference& GetPreference(uint32_t type) {
   return kPreferences[type < std::size(kPreferences) ? type : 0];
 }
 
-// Offsets in one buffer of limited size.
+// Divides one buffer of limited size, L1 or L2, among requests.
 class Arena {
  public:
+  // Which gap a new block gets: the smallest one that is large enough, the first one, or the
+  // largest one. If no gap is large enough, the block goes behind all others.
   enum Algorithm { kBestFit, kFirstFit, kLargestGap };
 
+  // `algorithm` is a developer's setting. Numbers that aren't an Algorithm mean kBestFit.
   Arena(int64_t algorithm, uint32_t capacity, uint32_t alignment)
       : algorithm_(algorithm),
         capacity_(capacity == kUnlimited ? std::numeric_limits<uint64_t>::max() : capacity),
         alignment_(std::max(alignment, 1u)) {}
 
+  // Returns the offset of the new block, or std::nullopt if there is no room.
   std::optional<uint64_t> Allocate(uint64_t size) {
-    uint64_t cursor = 0;  // behind the last block, aligned
-    size_t chosen = blocks_.size();
+    uint64_t gapBegin = 0;           // behind the previous block, aligned
+    size_t chosen = blocks_.size();  // the block behind the chosen gap
     uint64_t chosenOffset = 0, chosenWidth = 0;
     for (size_t i = 0; i < blocks_.size(); ++i) {
       const auto [begin, end] = blocks_[i];
-      if (cursor + size <= begin) {
-        const uint64_t width = begin - cursor;
+      if (gapBegin + size <= begin) {
+        const uint64_t width = begin - gapBegin;
         const bool isFirst = chosen == blocks_.size();
         if (isFirst || (algorithm_ == kLargestGap ? width > chosenWidth : width < chosenWidth)) {
           chosen = i;
-          chosenOffset = cursor;
+          chosenOffset = gapBegin;
           chosenWidth = width;
         }
         if (algorithm_ == kFirstFit) break;
       }
-      cursor = (end + alignment_ - 1) / alignment_ * alignment_;
+      gapBegin = (end + alignment_ - 1) / alignment_ * alignment_;
     }
-    const uint64_t offset = chosen == blocks_.size() ? cursor : chosenOffset;
+
+    const uint64_t offset = chosen == blocks_.size() ? gapBegin : chosenOffset;
     if (offset + size > capacity_) return std::nullopt;
     blocks_.insert(blocks_.begin() + chosen, {offset, offset + size});
     return offset;
@@ -69,21 +75,24 @@ class Arena {
   }
 
  private:
-  const int64_t algorithm_;  // any other value is kBestFit
+  const int64_t algorithm_;
   const uint64_t capacity_, alignment_;
-  std::vector<std::pair<uint64_t, uint64_t>> blocks_;  // begin and end, in order
+  std::vector<std::pair<uint64_t, uint64_t>> blocks_;  // begin and end of each, sorted
 };
 
-// Buffers of their own, which are used again. One that is too small grows.
-class Blocks {
+// Gives requests buffers in DRAM. A buffer that is free again is reused for the next request, and
+// enlarged if it is too small.
+class DramBuffers {
  public:
-  explicit Blocks(std::vector<Place>& places) : places_(places) {}
+  explicit DramBuffers(std::vector<Place>& places) : places_(places) {}
 
+  // Returns an index in `places`.
   uint32_t Allocate(uint64_t size) {
     if (free_.empty()) {
       places_.push_back({Level::kDram, size});
       return places_.size() - 1;
     }
+    // Take the smallest free buffer that is large enough, or else the largest one.
     auto found = free_.lower_bound(size);
     if (found == free_.end()) found = std::prev(found);
     const uint32_t place = found->second;
@@ -95,7 +104,7 @@ class Blocks {
 
  private:
   std::vector<Place>& places_;
-  std::multimap<uint64_t, uint32_t> free_;  // by size
+  std::multimap<uint64_t, uint32_t> free_;  // indices of free places, by their size
 };
 
 class Planner {
@@ -104,11 +113,11 @@ class Planner {
       : l1_(tuning::kKIPUMemoryPlanAlgorithm.Get(), l1Capacity, config.l1Alignment),
         l2_(tuning::kKIPUMemoryPlanAlgorithm.Get(), l2Capacity, config.l2Alignment) {}
 
-  // Answers a position in the plan's list, or nothing.
+  // Returns an index in `plan.places`, or std::nullopt if there is no room for the request.
   std::optional<uint32_t> Allocate(const MemoryRequest& request) {
     const uint64_t size = uint64_t{request.size} + request.leadingShift;
     for (const Level level : GetPreference(request.type).levels) {
-      if (level == Level::kDram) return blocks_.Allocate(size);
+      if (level == Level::kDram) return dramBuffers_.Allocate(size);
       if (level == Level::kNone) break;
       if (const auto offset = GetArena(level).Allocate(size)) {
         plan.places.push_back({level, size, *offset});
@@ -119,7 +128,7 @@ class Planner {
   }
   void Release(uint32_t index) {
     const Place& place = plan.places[index];
-    if (place.level == Level::kDram) return blocks_.Release(index);
+    if (place.level == Level::kDram) return dramBuffers_.Release(index);
     GetArena(place.level).Release(place.offset);
   }
 
@@ -129,13 +138,14 @@ class Planner {
   Arena& GetArena(Level level) { return level == Level::kL1 ? l1_ : l2_; }
 
   Arena l1_, l2_;
-  Blocks blocks_{plan.places};
+  DramBuffers dramBuffers_{plan.places};
 };
 
 }  // namespace
 
 MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2Capacity) {
-  // What begins with a layer gets its place before anything is given back that ends with it.
+  // The begin or the end of a request's lifespan. While a layer runs, all requests that begin or
+  // end with it are alive. So for each layer, the begins are sorted before the ends.
   struct Event {
     int32_t layer;
     bool isEnd;
@@ -161,6 +171,7 @@ MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2
       if (place != plan.placeOfRequest.end()) planner.Release(place->second);
       continue;
     }
+
     const MemoryRequest& request = *event.request;
     const auto place = request.size == 0 ? std::nullopt : planner.Allocate(request);
     if (place) plan.placeOfRequest.emplace(event.id, *place);

@@ -4,34 +4,42 @@
 
 namespace quiren::kipu {
 
-// A place for each request. L1 and L2 are one buffer each, shared by offsets. In DRAM each place is
-// a buffer, which several requests have one after the other.
+// Where each memory request lies. L1 and L2 are one buffer each, in which a place is a range of
+// bytes. In DRAM, each place is a buffer of its own, which several requests use one after the
+// other.
 struct MemoryPlan {
   struct Place {
     MemoryObject::Level level = MemoryObject::kDram;
-    uint64_t size = 0;    // with the request's leading shift
-    uint64_t offset = 0;  // in L1 or L2
+    uint64_t size = 0;    // in bytes, including the request's leading shift
+    uint64_t offset = 0;  // in L1 or L2; 0 in DRAM
   };
 
   std::vector<Place> places;
-  std::map<Id, uint32_t> placeOfRequest;  // without those that are empty, or found no room
-  bool meetsPreference = true;            // everyone lies where he wanted to
-  uint64_t l1Peak = 0, l2Peak = 0;        // sizes of both buffers
-  uint64_t dramTotal = 0;
+  // The index in `places` for each request, except for empty requests and for those that found no
+  // room.
+  std::map<Id, uint32_t> placeOfRequest;
+  // Whether all requests lie in the memory that they prefer. An empty request counts as one that
+  // doesn't.
+  bool meetsPreference = true;
+  uint64_t l1Peak = 0, l2Peak = 0;  // how many bytes of L1 and L2 the plan needs
+  uint64_t dramTotal = 0;           // how many bytes of DRAM the plan needs
 };
 
 inline constexpr uint32_t kUnlimited = ~0u;
 
-// Costs what its requests cost, however long the network is: the search for tiles asks often.
+// Finds a place for each memory request. Capacities are in bytes, or kUnlimited. The run time
+// depends on the number of requests, not on the length of the network, because the search for tile
+// sizes makes many plans.
 MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2Capacity);
 
-// How many bytes of L1 and of L2 are taken while each layer runs.
+// How many bytes of L1 and L2 are in use while a layer runs.
 struct LayerMemory {
   uint64_t l1 = 0, l2 = 0;
 };
+// Returns an entry for each layer of the network.
 std::vector<LayerMemory> GetMemoryByLayer(const MemCtrl& memory, const MemoryPlan& plan);
 
-// Of the level that such requests prefer.
+// Returns the name of the memory that requests of this RequestType prefer, such as "L1".
 const char* GetRequestTypeName(uint32_t type);
 
 }  // namespace quiren::kipu

@@ -13,22 +13,23 @@ class CopyRemover {
  public:
   explicit CopyRemover(MemoryController& memory) : memory_(memory) {}
 
-  // Everything it waits for must have been here before.
-  bool IsNeeded(TileOp& op) {
-    Forward(op.deps);
+  // Lets `op` read the original tensors instead of removed copies. Returns false if `op` is a
+  // needless copy itself. Call this for each step of the list, in order.
+  bool ProcessStep(TileOp& op) {
+    ReplaceRemoved(op.deps);
     switch (op.kind) {
       case TileOp::Kind::kKernel:
         for (auto* tiles :
              {&static_cast<KernelOp&>(op).job->inputs, &static_cast<KernelOp&>(op).job->outputs}) {
-          for (TensorTile& tile : *tiles) Forward(tile.buffer);
+          for (TensorTile& tile : *tiles) ReplaceTarget(tile.buffer);
         }
         break;
       case TileOp::Kind::kPad:
-        Forward(static_cast<PadOp&>(op).handle);
+        ReplaceTarget(static_cast<PadOp&>(op).handle);
         break;
       case TileOp::Kind::kCopy: {
         auto& copy = static_cast<DmaCopyOp&>(op);
-        Forward(copy.srcHandle);
+        ReplaceTarget(copy.srcHandle);
         if (!IsNeedless(copy)) break;
         removed_.insert(&copy);
         sources_[copy.dstHandle] = copy.srcHandle;
@@ -39,6 +40,7 @@ class CopyRemover {
   }
 
  private:
+  // Whether the copy preloads a tensor, but neither changes its layout nor brings it to L1 or L2.
   bool IsNeedless(const DmaCopyOp& copy) {
     if (copy.copyKind != DmaCopyOp::kPreload || copy.srcShape != copy.dstShape ||
         copy.dstShape != copy.dstPitch || copy.srcPitch != copy.dstPitch) {
@@ -48,18 +50,20 @@ class CopyRemover {
     return level != MemoryObject::kL1 && level != MemoryObject::kL2;
   }
 
-  void Forward(Id& handle) const {
+  // If `handle` is the target of a removed copy, replaces it by the source.
+  void ReplaceTarget(Id& handle) const {
     const auto source = sources_.find(handle);
     if (source != sources_.end()) handle = source->second;
   }
 
-  void Forward(TileOps& deps) const {
+  // Replaces each removed copy in `deps` by the steps that it has waited for.
+  void ReplaceRemoved(TileOps& deps) const {
     const auto isRemoved = [this](TileOp* op) { return removed_.count(op) != 0; };
     if (std::none_of(deps.begin(), deps.end(), isRemoved)) return;
-    TileOps forwarded;
+    TileOps newDeps;
     const auto add = [&](TileOp* op) {
-      if (std::find(forwarded.begin(), forwarded.end(), op) == forwarded.end()) {
-        forwarded.push_back(op);
+      if (std::find(newDeps.begin(), newDeps.end(), op) == newDeps.end()) {
+        newDeps.push_back(op);
       }
     };
     for (TileOp* op : deps) {
@@ -69,12 +73,12 @@ class CopyRemover {
         std::for_each(op->deps.begin(), op->deps.end(), add);
       }
     }
-    deps = std::move(forwarded);
+    deps = std::move(newDeps);
   }
 
   MemoryController& memory_;
-  std::set<const TileOp*> removed_;  // they wait for none of each other
-  std::map<Id, Id> sources_;         // of what they would have filled
+  std::set<const TileOp*> removed_;  // none of them still waits for another one
+  std::map<Id, Id> sources_;         // the source of each removed copy, by its target
 };
 
 }  // namespace
@@ -84,7 +88,7 @@ std::vector<TileOp*> RemoveNeedlessCopies(const std::vector<std::unique_ptr<Tile
   CopyRemover remover(memory);
   std::vector<TileOp*> needed;
   for (const auto& op : ops) {
-    if (remover.IsNeeded(*op)) needed.push_back(op.get());
+    if (remover.ProcessStep(*op)) needed.push_back(op.get());
   }
   return needed;
 }

@@ -4,9 +4,12 @@
 
 namespace quiren::kipu {
 
-// Some copies bring a whole tensor near to the kernels. One that found no room on the chip just
-// makes a second tensor in ordinary memory: it can go, when kernels find the first one as they
-// expect it. Answers what is left, which waits for what the copies have waited for.
+// Removes useless copies from the list. Some copies bring a whole tensor from DRAM to memory on the
+// chip, where kernels read it faster. If the chip's memory was full, such a copy goes from DRAM to
+// DRAM. It is useless if the tensor has the same layout in both places.
+//
+// Returns the remaining operations. They read the original tensor instead of the copy, and wait for
+// what the copy waited for.
 std::vector<TileOp*> RemoveNeedlessCopies(const std::vector<std::unique_ptr<TileOp>>& ops,
                                           MemoryController& memory);
 

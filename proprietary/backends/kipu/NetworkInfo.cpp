@@ -17,11 +17,13 @@ NetworkInfo::NetworkInfo(const qir::Graph& graph) {
       (layer.Is<qir::WaitLayer>() ? waits_ : wakes_).push_back(static_cast<uint32_t>(id->integer));
     }
   }
+
+  // Custom layers can only shorten the rows of an image that has the dimensions HW or HWC.
   for (const auto& [id, entry] : tensors_) {
     const auto width = static_cast<int32_t>(entry.customWidth);
     const Shape& shape = entry.shape;
     if (width == 0 || (shape.size() != 2 && shape.size() != 3) || width >= shape[1]) continue;
-    (narrowed_[id] = shape)[1] = width;
+    (narrowedShapes_[id] = shape)[1] = width;
   }
 }
 
@@ -30,7 +32,7 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
   indices_.emplace(&layer, index);
   LayerEntry& entry = layers_.emplace_back();
   entry.layer = &layer;
-  // Those whose inputs and outputs of the graph can be wider than their rows.
+  // Only custom layers can say that graph inputs and outputs have shorter rows than their buffers.
   const auto* custom = layer.Is<qir::CommonCustomLayer, qir::CVCommonLayer>()
                            ? layer.As<qir::CustomBase>()
                            : nullptr;
@@ -42,14 +44,17 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
     TensorEntry& operand = AddTensor(*tensor);
     if (tensor->IsConstant()) {
       operand.lastUser = index;
-      // An operation on pictures reads this one from its description alone.
+      // An operation for image processing finds its last operand, if it is constant, in KipuOpDesc.
       if (layer.Is<qir::CVCommonLayer>() && &link == &layer.GetInputs().back()) continue;
       operand.isConstant = true;
     }
     if (tensor->IsInput()) {
-      const uint32_t width = custom ? GetCustomIOWidth(*custom, true, graphInputs++) : 0;
-      const uint32_t others = operand.isGraphInput ? operand.customWidth : width;
-      operand.customWidth = width == 0 || others == 0 ? 0 : std::max(width, others);
+      // If several layers read the input, the largest width counts. If one of them has none, it
+      // reads whole rows.
+      const uint32_t width =
+          custom ? GetCustomIOWidth(*custom, /*isInput=*/true, graphInputs++) : 0;
+      const uint32_t previousWidth = operand.isGraphInput ? operand.customWidth : width;
+      operand.customWidth = width == 0 || previousWidth == 0 ? 0 : std::max(width, previousWidth);
       operand.isGraphInput = true;
     }
     entry.inputs.push_back(tensor->GetId());
@@ -61,7 +66,9 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
     result.producer = index;
     if (tensor.IsGraphOutput()) {
       result.isGraphOutput = true;
-      if (custom) result.customWidth = GetCustomIOWidth(*custom, false, graphOutputs);
+      if (custom) {
+        result.customWidth = GetCustomIOWidth(*custom, /*isInput=*/false, graphOutputs);
+      }
       ++graphOutputs;
     }
     entry.outputs.push_back(tensor.GetId());
@@ -138,17 +145,19 @@ int32_t NetworkInfo::GetOwnerLayer(Id id) const {
   return IsConstant(id) ? FindTensor(id).lastUser : GetProducer(id);
 }
 const Shape& NetworkInfo::GetFullShape(Id id) const {
-  const auto found = narrowed_.find(id);
-  return found == narrowed_.end() ? GetShape(id) : found->second;
+  const auto found = narrowedShapes_.find(id);
+  return found == narrowedShapes_.end() ? GetShape(id) : found->second;
 }
 
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position) {
-  // A caller's bytes: text, perhaps without a NUL.
+  // The application provides the data. It should be JSON, with or without a NUL at the end.
   const std::vector<uint8_t>& data = layer.customData;
   const std::string text(data.begin(), std::find(data.begin(), data.end(), 0));
-  const auto parameters = nlohmann::json::parse(text, nullptr, false);
+  const auto parameters = nlohmann::json::parse(text, nullptr, /*allow_exceptions=*/false);
   if (!parameters.is_object()) return 0;
 
+  // The width of the first input is called "src_width", "src1_width" or "width", that of the second
+  // one "src2_width" or "width". Outputs have "dst" instead of "src".
   const std::string prefix = isInput ? "src" : "dst";
   std::vector<std::string> keys = {prefix + std::to_string(position + 1) + "_width", "width"};
   if (position == 0) keys.insert(keys.begin(), prefix + "_width");
@@ -156,7 +165,7 @@ uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t p
     const auto found = parameters.find(key);
     if (found == parameters.end() || !found->is_number_unsigned()) continue;
     const uint64_t width = found->get<uint64_t>();
-    return std::in_range<int32_t>(width) ? width : 0;  // no row is longer
+    return std::in_range<int32_t>(width) ? width : 0;  // no row has more than 2^31 - 1 elements
   }
   return 0;
 }

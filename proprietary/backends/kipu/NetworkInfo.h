@@ -8,47 +8,49 @@
 
 namespace quiren::kipu {
 
-// A graph by numbers, as all passes behind the first one see it. A layer is named by its index: its
-// position without the layers that compute nothing. A tensor is named by its id. Constants that the
-// operations make for themselves join the others once the operations exist.
+// Describes a graph to the KIPU's passes. Layers have an index: their position in the graph,
+// without the layers that compute nothing (outputs and semaphores). Tensors have an id. Proprietary
+// constants, which operations make for themselves, are added once the operations exist.
 class NetworkInfo {
  public:
   NetworkInfo() = default;
-  // The graph stays as it is as long as this is in use.
+  // The graph must not change as long as this object is in use.
   explicit NetworkInfo(const qir::Graph& graph);
 
   uint32_t GetLayerCount() const { return layers_.size(); }
-  const qir::Layer* GetLayer(int32_t index) const;       // null beyond the end
-  int32_t GetLayerIndex(const qir::Layer* layer) const;  // -1 for one without
+  const qir::Layer* GetLayer(int32_t index) const;       // nullptr if there is no such layer
+  int32_t GetLayerIndex(const qir::Layer* layer) const;  // -1 if the layer has no index
 
-  // In order, without operands that are left out. Constants that the operation made come last.
+  // Returns the layer's operands in order, without optional ones that are left out, and then its
+  // proprietary constants. Also leaves out the last operand of a CVCommonLayer if it is constant.
   const std::vector<Id>& GetLayerInputs(int32_t index) const;
   const std::vector<Id>& GetLayerOutputs(int32_t index) const;
-  // Those that the operation made.
   const std::vector<Id>& GetProprietaryConsts(int32_t index) const;
 
-  // Null for a constant that an operation made.
+  // Returns nullptr for a proprietary constant.
   const qir::Tensor* GetTensor(Id id) const;
-  // {1} for a scalar.
+  // Returns {1} for a scalar.
   const Shape& GetShape(Id id) const;
   bool IsGraphInput(Id id) const;
-  bool IsGraphOutput(Id id) const;  // others may read it, too
-  bool IsConstant(Id id) const;
+  bool IsGraphOutput(Id id) const;  // layers of the graph may read such a tensor, too
+  bool IsConstant(Id id) const;     // also true for a proprietary constant
   bool IsProprietaryConst(Id id) const;
+  // Whether the tensor is neither an input or output of the graph nor a constant.
   bool IsIntermediate(Id id) const;
-  // The layer that computes it, or -1.
+  // Returns the layer that computes the tensor, or -1 if none does.
   int32_t GetProducer(Id id) const;
-  // For a constant the last layer that reads it, else its producer.
+  // Returns the last layer that reads a constant, or the producer of any other tensor.
   int32_t GetOwnerLayer(Id id) const;
-  // As much of the tensor as the network uses: custom layers may say that the rows of a graph input
-  // or output are shorter than those of the buffer.
+  // Returns the extents of the data in a tensor. They differ from GetShape if a custom layer says
+  // that the rows of a graph input or output are only partly used.
   const Shape& GetFullShape(Id id) const;
 
-  // The hardware semaphores that the whole graph waits for, and that it sends.
+  // The ids of the hardware semaphores that the graph waits for, and of those that it sends.
   const std::vector<uint32_t>& GetWaits() const { return waits_; }
   const std::vector<uint32_t>& GetWakes() const { return wakes_; }
 
-  // False, and the reason in the log, when there is no such layer, or the id is taken.
+  // Returns false and logs the reason if there is no such layer, or if the id is in use. `size` is
+  // in bytes.
   bool AddProprietaryConst(int32_t layer, Id id, uint32_t size);
 
  private:
@@ -60,9 +62,10 @@ class NetworkInfo {
     const qir::Tensor* tensor = nullptr;
     Shape shape = {1};
     int32_t producer = -1;
-    int32_t lastUser = -1;  // of a constant
+    int32_t lastUser = -1;  // the last layer that reads it; only set for a constant
     bool isGraphInput = false, isGraphOutput = false, isConstant = false;
-    uint32_t customWidth = 0;  // as much of a row as anyone uses, 0 when somebody doesn't say
+    // How many columns of an image are data, according to custom layers. 0 if a layer doesn't say.
+    uint32_t customWidth = 0;
   };
 
   void AddLayer(const qir::Layer& layer);
@@ -73,18 +76,20 @@ class NetworkInfo {
   std::vector<LayerEntry> layers_;
   std::unordered_map<const qir::Layer*, int32_t> indices_;
   std::unordered_map<Id, TensorEntry> tensors_;
-  std::unordered_map<Id, Shape> narrowed_;  // those with shorter rows
+  std::unordered_map<Id, Shape> narrowedShapes_;  // GetFullShape, where it differs from GetShape
   std::vector<uint32_t> waits_, wakes_;
 };
 
-// The width that the parameters of a custom layer name for one of its inputs or outputs, 0 without.
+// Returns the width that the parameters of a custom layer give for its input or output number
+// `position`, or 0 if they give none.
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position);
 
 KipuQuantInfo MakeQuantInfo(const qir::Shape& type);
-// {1} for a scalar.
+// Returns {1} for a scalar.
 Shape MakeShape(const qir::Dimensions& dimensions);
 
-// What a developer knows a layer by.
+// Returns a name that tells developers which layer it is: that of a custom operation, or else that
+// of the operation in the caller's model for which the layer was made.
 std::string GetReportName(const qir::Layer& layer);
 
 }  // namespace quiren::kipu

@@ -21,14 +21,16 @@ Borders MakeBorders(const NNPadding& padding) {
   return {{0, 0}, pair(padding.top, padding.bottom), pair(padding.left, padding.right), {0, 0}};
 }
 
-// The functions below make parameters of the kind that is their template argument. They answer null
-// when these can't say what the layer does.
+// The Make functions below create the parameters of a layer's operation. Their template argument
+// kKind is a params::Kind. They return nullptr if the parameters can't express what the layer does.
 
+// Creates parameters that keep their default values.
 template <uint32_t kKind, class LayerParams = KipuOpParams>
-Params MakePlain(const qir::Layer&) {
+Params MakeDefault(const qir::Layer&) {
   return std::make_shared<LayerParams>(kKind);
 }
 
+// CopyParams and Make create parameters and set them with one of the Copy functions below.
 template <class Layer, class LayerParams>
 Params CopyParams(uint32_t kind, const qir::Layer& layer,
                   void (*copy)(const Layer& from, LayerParams& to)) {
@@ -198,10 +200,11 @@ Params MakeCropAndResize(const qir::Layer& layer) {
   return nullptr;
 }
 
+// The operation that belongs to a kind of layer.
 struct Conversion {
   LayerKind kind;
-  int32_t type;
-  Params (*makeParams)(const qir::Layer&) = nullptr;  // null: there are none
+  int32_t type;                                       // an op::Type
+  Params (*makeParams)(const qir::Layer&) = nullptr;  // nullptr if the operation has no parameters
 };
 constexpr Conversion kConversions[] = {
     {LayerKind::ReLULayer, op::kReLU},
@@ -210,114 +213,128 @@ constexpr Conversion kConversions[] = {
     {LayerKind::SigmoidLayer, op::kSigmoid},
     {LayerKind::TanhLayer, op::kTanh},
     {LayerKind::PReluLayer, op::kPReLU},
-    {LayerKind::SoftMaxLayer, op::kSoftMax, Make<9, CopySoftMax<qir::SoftMaxLayer>>},
-    {LayerKind::LogSoftMaxLayer, op::kLogSoftMax, Make<36, CopySoftMax<qir::LogSoftMaxLayer>>},
+    {LayerKind::SoftMaxLayer, op::kSoftMax, Make<params::kSoftMax, CopySoftMax<qir::SoftMaxLayer>>},
+    {LayerKind::LogSoftMaxLayer, op::kLogSoftMax,
+     Make<params::kLogSoftMax, CopySoftMax<qir::LogSoftMaxLayer>>},
     {LayerKind::ArgMaxLayer, op::kArgMax},
     {LayerKind::ArgMinLayer, op::kArgMin},
-    {LayerKind::BatchMatMulLayer, op::kBatchMatMul, Make<101, CopyBatchMatMul>},
-    {LayerKind::BatchToSpaceLayer, op::kBatchToSpace, MakePlain<24>},
-    {LayerKind::BoxNmsLimitLayer, op::kBoxNmsLimit, Make<20003, CopyBoxNmsLimit>},
-    {LayerKind::BboxTransformLayer, op::kBboxTransform, MakePlain<20001>},
-    {LayerKind::ChannelShuffleLayer, op::kChannelShuffle, Make<20000, CopyChannelShuffle>},
-    {LayerKind::ConcatLayer, op::kConcat, Make<10, CopyAxis<qir::ConcatLayer, ConcatParams>>},
-    {LayerKind::Conv2DLayer, op::kConv2D, MakeConvolution<1>},
-    {LayerKind::DepthwiseConv2DLayer, op::kDepthwiseConv2D, MakeConvolution<2>},
-    {LayerKind::TransposeConv2DLayer, op::kTransposeConv2D, MakeConvolution<49>},
-    {LayerKind::FullyConnectedLayer, op::kFullyConnected, MakePlain<8, ActivationParams>},
-    {LayerKind::DepthToSpaceLayer, op::kDepthToSpace, Make<94, CopyBlock<qir::DepthToSpaceLayer>>},
-    {LayerKind::ElementWiseAddLayer, op::kAdd, MakePlain<11, ActivationParams>},
-    {LayerKind::ElementWiseDivLayer, op::kDiv, MakePlain<29, ActivationParams>},
-    {LayerKind::ElementWiseMaxLayer, op::kMax, MakePlain<39>},
-    {LayerKind::ElementWiseMinLayer, op::kMin, MakePlain<39>},
-    {LayerKind::ElementWiseMulLayer, op::kMul, MakePlain<21, ActivationParams>},
-    {LayerKind::ElementWiseSubLayer, op::kSub, MakePlain<28, ActivationParams>},
-    {LayerKind::LessLayer, op::kLess, MakePlain<41>},
-    {LayerKind::LessEqualLayer, op::kLessEqual, MakePlain<46>},
-    {LayerKind::EqualLayer, op::kEqual, MakePlain<53>},
-    {LayerKind::NotEqualLayer, op::kNotEqual, MakePlain<54>},
-    {LayerKind::GreaterLayer, op::kGreater, MakePlain<44>},
-    {LayerKind::GreaterEqualLayer, op::kGreaterEqual, MakePlain<45>},
-    {LayerKind::LogicalNotLayer, op::kLogicalNot, MakePlain<63>},
-    {LayerKind::LogicalAndLayer, op::kLogicalAnd, MakePlain<62>},
-    {LayerKind::LogicalOrLayer, op::kLogicalOr, MakePlain<60>},
-    {LayerKind::DequantizeLayer, op::kDequantize, MakePlain<38>},
-    {LayerKind::GatherLayer, op::kGather, Make<23, CopyAxis<qir::GatherLayer, GatherParams>>},
-    {LayerKind::GenerateProposalsLayer, op::kGenerateProposals, Make<20005, CopyGenerateProposals>},
-    {LayerKind::HeatmapMaxKeyLayer, op::kHeatmapMaxKey, MakePlain<20007>},
+    {LayerKind::BatchMatMulLayer, op::kBatchMatMul, Make<params::kBatchMatMul, CopyBatchMatMul>},
+    {LayerKind::BatchToSpaceLayer, op::kBatchToSpace, MakeDefault<params::kBatchToSpace>},
+    {LayerKind::BoxNmsLimitLayer, op::kBoxNmsLimit, Make<params::kBoxNmsLimit, CopyBoxNmsLimit>},
+    {LayerKind::BboxTransformLayer, op::kBboxTransform, MakeDefault<params::kBboxTransform>},
+    {LayerKind::ChannelShuffleLayer, op::kChannelShuffle,
+     Make<params::kChannelShuffle, CopyChannelShuffle>},
+    {LayerKind::ConcatLayer, op::kConcat,
+     Make<params::kConcat, CopyAxis<qir::ConcatLayer, ConcatParams>>},
+    {LayerKind::Conv2DLayer, op::kConv2D, MakeConvolution<params::kConv2D>},
+    {LayerKind::DepthwiseConv2DLayer, op::kDepthwiseConv2D,
+     MakeConvolution<params::kDepthwiseConv2D>},
+    {LayerKind::TransposeConv2DLayer, op::kTransposeConv2D,
+     MakeConvolution<params::kTransposeConv2D>},
+    {LayerKind::FullyConnectedLayer, op::kFullyConnected,
+     MakeDefault<params::kFullyConnected, ActivationParams>},
+    {LayerKind::DepthToSpaceLayer, op::kDepthToSpace,
+     Make<params::kDepthToSpace, CopyBlock<qir::DepthToSpaceLayer>>},
+    {LayerKind::ElementWiseAddLayer, op::kAdd, MakeDefault<params::kAdd, ActivationParams>},
+    {LayerKind::ElementWiseDivLayer, op::kDiv, MakeDefault<params::kDiv, ActivationParams>},
+    {LayerKind::ElementWiseMaxLayer, op::kMax, MakeDefault<params::kMaxMin>},
+    {LayerKind::ElementWiseMinLayer, op::kMin, MakeDefault<params::kMaxMin>},
+    {LayerKind::ElementWiseMulLayer, op::kMul, MakeDefault<params::kMul, ActivationParams>},
+    {LayerKind::ElementWiseSubLayer, op::kSub, MakeDefault<params::kSub, ActivationParams>},
+    {LayerKind::LessLayer, op::kLess, MakeDefault<params::kLess>},
+    {LayerKind::LessEqualLayer, op::kLessEqual, MakeDefault<params::kLessEqual>},
+    {LayerKind::EqualLayer, op::kEqual, MakeDefault<params::kEqual>},
+    {LayerKind::NotEqualLayer, op::kNotEqual, MakeDefault<params::kNotEqual>},
+    {LayerKind::GreaterLayer, op::kGreater, MakeDefault<params::kGreater>},
+    {LayerKind::GreaterEqualLayer, op::kGreaterEqual, MakeDefault<params::kGreaterEqual>},
+    {LayerKind::LogicalNotLayer, op::kLogicalNot, MakeDefault<params::kLogicalNot>},
+    {LayerKind::LogicalAndLayer, op::kLogicalAnd, MakeDefault<params::kLogicalAnd>},
+    {LayerKind::LogicalOrLayer, op::kLogicalOr, MakeDefault<params::kLogicalOr>},
+    {LayerKind::DequantizeLayer, op::kDequantize, MakeDefault<params::kDequantize>},
+    {LayerKind::GatherLayer, op::kGather,
+     Make<params::kGather, CopyAxis<qir::GatherLayer, GatherParams>>},
+    {LayerKind::GenerateProposalsLayer, op::kGenerateProposals,
+     Make<params::kGenerateProposals, CopyGenerateProposals>},
+    {LayerKind::HeatmapMaxKeyLayer, op::kHeatmapMaxKey, MakeDefault<params::kHeatmapMaxKey>},
     {LayerKind::L2NormLayer, op::kL2Norm},
-    {LayerKind::LRNLayer, op::kLRN, Make<13, CopyLRN>},
-    {LayerKind::PadLayer, op::kPad, MakePlain<22>},
-    {LayerKind::AvgPool2DLayer, op::kAvgPool2D, Make<5, CopyPool>},
-    {LayerKind::L2Pool2DLayer, op::kL2Pool2D, Make<5, CopyPool>},
-    {LayerKind::MaxPool2DLayer, op::kMaxPool2D, Make<5, CopyPool>},
+    {LayerKind::LRNLayer, op::kLRN, Make<params::kLRN, CopyLRN>},
+    {LayerKind::PadLayer, op::kPad, MakeDefault<params::kPad>},
+    {LayerKind::AvgPool2DLayer, op::kAvgPool2D, Make<params::kPool2D, CopyPool>},
+    {LayerKind::L2Pool2DLayer, op::kL2Pool2D, Make<params::kPool2D, CopyPool>},
+    {LayerKind::MaxPool2DLayer, op::kMaxPool2D, Make<params::kPool2D, CopyPool>},
     {LayerKind::QLSTMLayer, op::kQLSTM},
-    {LayerKind::QLSTMV2Layer, op::kQLSTMV2, Make<20004, CopyQLSTMV2>},
-    {LayerKind::QuantizeLayer, op::kQuantize, MakePlain<89>},
-    {LayerKind::ReduceAnyLayer, op::kReduceAny, Make<27, CopyReduce>},
-    {LayerKind::ReduceMaxLayer, op::kReduceMax, Make<27, CopyReduce>},
-    {LayerKind::ReduceMinLayer, op::kReduceMin, Make<27, CopyReduce>},
-    {LayerKind::MeanLayer, op::kMean, Make<27, CopyReduce>},
-    {LayerKind::SumLayer, op::kSum, Make<27, CopyReduce>},
+    {LayerKind::QLSTMV2Layer, op::kQLSTMV2, Make<params::kQLSTMV2, CopyQLSTMV2>},
+    {LayerKind::QuantizeLayer, op::kQuantize, MakeDefault<params::kQuantize>},
+    {LayerKind::ReduceAnyLayer, op::kReduceAny, Make<params::kReduce, CopyReduce>},
+    {LayerKind::ReduceMaxLayer, op::kReduceMax, Make<params::kReduce, CopyReduce>},
+    {LayerKind::ReduceMinLayer, op::kReduceMin, Make<params::kReduce, CopyReduce>},
+    {LayerKind::MeanLayer, op::kMean, Make<params::kReduce, CopyReduce>},
+    {LayerKind::SumLayer, op::kSum, Make<params::kReduce, CopyReduce>},
     {LayerKind::RequantizeLayer, op::kNamed},
-    {LayerKind::ReshapeLayer, op::kReshape, Make<17, CopyReshape>},
-    {LayerKind::CropAndResizeLayer, op::kCropAndResize, MakeCropAndResize<20006>},
-    {LayerKind::ResizeLayer, op::kResize, MakeResize<15>},
-    {LayerKind::RoiAlignLayer, op::kRoiAlign, Make<20002, CopyRoiAlign>},
-    {LayerKind::AbsLayer, op::kAbs, MakePlain<78>},
+    {LayerKind::ReshapeLayer, op::kReshape, Make<params::kReshape, CopyReshape>},
+    {LayerKind::CropAndResizeLayer, op::kCropAndResize, MakeCropAndResize<params::kCropAndResize>},
+    {LayerKind::ResizeLayer, op::kResize, MakeResize<params::kResize>},
+    {LayerKind::RoiAlignLayer, op::kRoiAlign, Make<params::kRoiAlign, CopyRoiAlign>},
+    {LayerKind::AbsLayer, op::kAbs, MakeDefault<params::kAbs>},
     {LayerKind::CeilLayer, op::kCeil},
     {LayerKind::FloorLayer, op::kFloor},
-    {LayerKind::ExpLayer, op::kExp, MakePlain<33>},
+    {LayerKind::ExpLayer, op::kExp, MakeDefault<params::kExp>},
     {LayerKind::LogLayer, op::kLog},
-    {LayerKind::NegLayer, op::kNeg, MakePlain<42>},
+    {LayerKind::NegLayer, op::kNeg, MakeDefault<params::kNeg>},
     {LayerKind::RoundLayer, op::kRound},
     {LayerKind::RSqrtLayer, op::kRSqrt},
     {LayerKind::SqrtLayer, op::kSqrt},
-    {LayerKind::SliceLayer, op::kSlice, MakePlain<48>},
-    {LayerKind::StridedSliceLayer, op::kStridedSlice, MakePlain<32, StridedSliceParams>},
-    {LayerKind::CastLayer, op::kCast, MakeCast<37>},
+    {LayerKind::SliceLayer, op::kSlice, MakeDefault<params::kSlice>},
+    {LayerKind::StridedSliceLayer, op::kStridedSlice,
+     MakeDefault<params::kStridedSlice, StridedSliceParams>},
+    {LayerKind::CastLayer, op::kCast, MakeCast<params::kCast>},
     {LayerKind::SelectLayer, op::kSelect},
-    {LayerKind::SpaceToBatchLayer, op::kSpaceToBatch, MakePlain<25>},
-    {LayerKind::SpaceToDepthLayer, op::kSpaceToDepth, Make<19, CopyBlock<qir::SpaceToDepthLayer>>},
-    {LayerKind::SplitLayer, op::kSplit, Make<35, CopySplit>},
+    {LayerKind::SpaceToBatchLayer, op::kSpaceToBatch, MakeDefault<params::kSpaceToBatch>},
+    {LayerKind::SpaceToDepthLayer, op::kSpaceToDepth,
+     Make<params::kSpaceToDepth, CopyBlock<qir::SpaceToDepthLayer>>},
+    {LayerKind::SplitLayer, op::kSplit, Make<params::kSplit, CopySplit>},
     {LayerKind::TileLayer, op::kTile},
-    {LayerKind::TransposeLayer, op::kTranspose, MakePlain<26>},
-    {LayerKind::TopKLayer, op::kTopK, MakePlain<34>},
-    {LayerKind::FillLayer, op::kFill, MakePlain<68>},
+    {LayerKind::TransposeLayer, op::kTranspose, MakeDefault<params::kTranspose>},
+    {LayerKind::TopKLayer, op::kTopK, MakeDefault<params::kTopK>},
+    {LayerKind::FillLayer, op::kFill, MakeDefault<params::kFill>},
     {LayerKind::BackendCustomLayer, op::kNamed},
     {LayerKind::CommonCustomLayer, op::kNamed},
     {LayerKind::CVCommonLayer, op::kNamed},
     {LayerKind::UnknownLayer, op::kNamed},
 };
 
-// Where the parameters have a place for it. Null where they don't.
+// Returns the fused activation in an operation's parameters, or nullptr if they have none.
 FusedActivation* FindActivation(KipuOpParams* params) {
   switch (params ? params->kind : 0) {
-    case 1:
-    case 2:
+    case params::kConv2D:
+    case params::kDepthwiseConv2D:
       return &static_cast<ConvolutionParams*>(params)->activation;
-    case 5:
+    case params::kPool2D:
       return &static_cast<PoolParams*>(params)->activation;
-    case 8:
-    case 11:
-    case 21:
-    case 28:
-    case 29:
+    case params::kFullyConnected:
+    case params::kAdd:
+    case params::kMul:
+    case params::kSub:
+    case params::kDiv:
       return &static_cast<ActivationParams*>(params)->activation;
-    case 10:
+    case params::kConcat:
       return &static_cast<ConcatParams*>(params)->activation;
     default:
       return nullptr;
   }
 }
 
-// Type, name and parameters.
+// Sets the type, name and parameters of a description. Returns false if no operation fits the
+// layer.
 bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDesc& description) {
   const auto row =
       std::find_if(std::begin(kConversions), std::end(kConversions),
                    [&](const Conversion& each) { return each.kind == layer.GetKind(); });
-  // Operands are described in the order in which they are linked.
+  // A description lists the operands in the order of the layer's inputs. So it can't express a
+  // layer that swaps its two operands, which matters for a subtraction, for example.
   const auto* pair = layer.As<qir::TwoOperandLayer>();
   if (row == std::end(kConversions) || (pair && pair->firstOperand != 0)) return false;
+
   description.type = row->type;
   const Params params = row->makeParams ? row->makeParams(layer) : nullptr;
   if (row->makeParams && !params) return false;
@@ -327,6 +344,8 @@ bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDes
     if (!place) return false;
     *place = fused;
   }
+
+  // Operations without a type of their own are found by name.
   if (layer.Is<qir::RequantizeLayer>()) description.name = "VYK_REQUANTIZE";
   if (layer.Is<qir::UnknownLayer>()) description.name = layer.GetKindName();
   const auto* custom = layer.As<qir::CustomBase>();
@@ -339,6 +358,7 @@ bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDes
   return !layer.Is<qir::BackendCustomLayer>() || custom->targetName == "vpu";
 }
 
+// Describes a layer that OperationFusionPass has fused with the activation behind it.
 bool DescribeComposite(const qir::CompositeLayer& composite, KipuOpDesc& description) {
   if (composite.layers.size() != 2 || !composite.layers.back().Is<qir::ActivationBase>()) {
     LogWarning("QirConverter::CompositeLayer not handled layer size:{}", composite.layers.size());
@@ -377,9 +397,10 @@ std::optional<DataType> GetTypeCode(qir::DataType type) {
   }
 }
 
+// Appends the description of a tensor. Returns false if the libraries can't use such a tensor.
 bool DescribeTensor(const qir::Tensor* tensor, std::vector<KipuTensorDesc>& list) {
   KipuTensorDesc& description = list.emplace_back();
-  if (!tensor || tensor->IsInvalid()) return true;  // left out
+  if (!tensor || tensor->IsInvalid()) return true;  // an optional operand that is left out
   const auto type = GetTypeCode(tensor->shape.type);
   if (!type) return false;
   description.dimensions = MakeShape(tensor->shape);
@@ -395,31 +416,37 @@ bool DescribeTensor(const qir::Tensor* tensor, std::vector<KipuTensorDesc>& list
   return tensor->IsInput() || tensor->IsOpResult();
 }
 
-// The KIPU's operations take these as operands.
+// Adds a parameter of the layer that the KIPU's operation takes as an operand.
 void AddScalar(qir::Context& context, uint32_t value, KipuOpDesc& description) {
   DescribeTensor(context.CreateConstant<uint32_t>({qir::DataType::UInt32, {}}, value),
                  description.inputs);
 }
 
+// A StridedSliceLayer has the inputs data, begin and stride. The KIPU's operation also needs the
+// end of the slice, between begin and stride. Returns false if the end can't be computed.
 bool AddSliceEnd(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
+  enum { kBegin = 1, kStride = 2 };
   const qir::Dimensions& dimensions = layer.GetOutput()->shape;
-  const auto begin = qir::GetConstantValues<int32_t>(layer.GetInput(1)),
-             stride = qir::GetConstantValues<int32_t>(layer.GetInput(2));
+  const auto begin = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin)),
+             stride = qir::GetConstantValues<int32_t>(layer.GetInput(kStride));
   if (begin.size() != dimensions.size() || stride.size() != dimensions.size() ||
       dimensions.IsDynamic()) {
     return false;
   }
+
   std::vector<uint32_t> end(begin.begin(), begin.end());
-  for (size_t i = 0; i < end.size(); ++i)
+  for (size_t i = 0; i < end.size(); ++i) {
     end[i] += dimensions[i] * static_cast<uint32_t>(stride[i]);
+  }
   std::vector<KipuTensorDesc> added;
   const qir::Constant* constant =
-      context.CreateConstant<uint32_t>(layer.GetInput(1)->shape, llvm::ArrayRef(end));
+      context.CreateConstant<uint32_t>(layer.GetInput(kBegin)->shape, llvm::ArrayRef(end));
   if (!DescribeTensor(constant, added)) return false;
   description.inputs.insert(description.inputs.end() - 1, added.front());
   return true;
 }
 
+// Shortens the rows of images (HW or HWC) to the width that a custom layer specifies.
 void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTensorDesc>& tensors) {
   for (size_t i = 0; i < tensors.size(); ++i) {
     Shape& dimensions = tensors[i].dimensions;
@@ -432,7 +459,7 @@ void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTens
 }
 
 bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
-  // No operation does without the first one.
+  // The first operand is never optional.
   if (layer.GetNumInputs() != 0 && !layer.GetInput(0)) return false;
   const auto* composite = layer.As<qir::CompositeLayer>();
   if (!(composite ? DescribeComposite(*composite, description)
@@ -445,6 +472,8 @@ bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& descri
   for (const qir::OpResult& result : layer.GetOutputs()) {
     if (!DescribeTensor(&result, description.outputs)) return false;
   }
+
+  // Some operations need additional operands, or other dimensions.
   if (const auto* search = layer.As<qir::ArgMinMaxBase>()) {
     AddScalar(context, search->axis, description);
   } else if (const auto* split = layer.As<qir::SplitLayer>()) {
@@ -452,8 +481,8 @@ bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& descri
   } else if (layer.Is<qir::StridedSliceLayer>()) {
     return AddSliceEnd(context, layer, description);
   } else if (const auto* custom = layer.As<qir::CustomBase>()) {
-    NarrowRows(*custom, true, description.inputs);
-    NarrowRows(*custom, false, description.outputs);
+    NarrowRows(*custom, /*isInput=*/true, description.inputs);
+    NarrowRows(*custom, /*isInput=*/false, description.outputs);
   }
   return true;
 }

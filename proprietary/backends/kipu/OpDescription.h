@@ -5,15 +5,18 @@
 
 namespace quiren::kipu {
 
-// Describes a layer to the operation libraries. False when they have no operation for its kind, or
-// the description can't say all that the layer does: it then stays as new.
+// Describes a layer to the operation libraries. Returns false if they have no operation for this
+// kind of layer, or if the description can't express all that the layer does. `description` is then
+// empty, except for its `layer`.
 //
-// What the description points to lies in the context.
+// The description points to data of the layer, and to constants that this function makes, which
+// `context` owns.
 bool ConvertLayer(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description);
 
-// What the layer is as the second part of an operation, kNone for those that can't be.
+// Returns the activation that the layer becomes when the operation before it applies it to its own
+// results. Returns kNone if the layer can't be fused in this way.
 FusedActivation GetFusedActivation(const qir::Layer& layer);
-// Whether a description has a place for a second part.
+// Whether the parameters of the operation include a fused activation.
 bool HasFusedActivation(const KipuOpDesc& description);
 
 }  // namespace quiren::kipu

@@ -4,6 +4,7 @@
 
 namespace quiren::kipu {
 
+// Returns false and logs an error if the library doesn't have the function.
 template <class Function>
 static bool LookUp(const util::DynamicLibrary& library, const char* name, Function*& function) {
   function = reinterpret_cast<Function*>(library.GetRequiredSymbol(name));

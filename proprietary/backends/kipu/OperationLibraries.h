@@ -8,9 +8,9 @@
 
 namespace quiren::kipu {
 
-// An operation, and the functions of the library that has it.
+// An operation, and the functions of the library that implements it.
 struct KipuOpRegistration {
-  int32_t type = -1;  // there is none
+  int32_t type = -1;  // -1: no library has the operation
   std::string name, secondName;
   std::string library;
   decltype(&::quiren::kipu::CreateKipuOp) CreateKipuOp = nullptr;
@@ -19,13 +19,16 @@ struct KipuOpRegistration {
   decltype(&::quiren::kipu::IsDynamicShapeSupported) IsDynamicShapeSupported = nullptr;
 };
 
-// Who has which operation. Outlives every operation that is made through it.
+// Knows which library implements which operation. It keeps the libraries open, so it must outlive
+// all operations that they create.
 class KipuOpRegistrationTable {
  public:
-  // False, and the reason in the log, when the library isn't there or isn't complete.
+  // Adds the operations of a library. Returns false and logs the reason if the library can't be
+  // opened or lacks a function.
   bool Load(const std::string& library);
 
-  // The latest one, with type -1 when nobody has it.
+  // If several libraries have the operation, the one that was loaded last counts. If none has it,
+  // the result has the type -1.
   const KipuOpRegistration& Find(int32_t type, const std::string& name) const;
 
  private:

@@ -25,12 +25,14 @@ void QirConverter::VisitLayer(const qir::Layer& layer) {
       fmt::format("Can't find kipu op in registration table. opcode({}), custom op name({})",
                   description.type, description.name);
 
+  // Dynamic extents are only possible if the operation supports them.
   if (!VerifyNoDynamicShape(layer)) {
     if (isMissing) LogWarning("{}: {}", missing, GetLayerLabel(layer));
     if (isMissing || !operation.IsDynamicShapeSupported(description)) {
       report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
     }
   }
+
   if (isMissing) return report.Reject("{}", missing);
   std::string reason;
   if (!operation.IsSupportedOp(description, &reason)) report.Reject("{}", reason);

@@ -5,23 +5,23 @@
 
 namespace quiren::kipu {
 
-// Which layers the KIPU's operation libraries take.
+// Decides which layers can run on the KIPU, by asking the operation libraries.
 class QirConverter : public SupportChecker {
  public:
-  // The operations outlive it.
+  // `operations` must outlive this object.
   QirConverter(const CompilerOptions& compilerOptions, const qir::Graph& graph,
                const KipuOpRegistrationTable& operations)
       : SupportChecker("KIPU", compilerOptions, graph), operations_(operations) {}
 
   void VisitLayer(const qir::Layer& layer) override;
-  // These compute nothing.
+  // Outputs and semaphores need no operation.
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
   void VisitWaitLayer(const qir::WaitLayer&) override { MarkSupported(); }
   void VisitWakeLayer(const qir::WakeLayer&) override { MarkSupported(); }
 
  private:
   const KipuOpRegistrationTable& operations_;
-  qir::Context context_;  // of constants in descriptions
+  qir::Context context_;  // owns the constants that ConvertLayer makes
 };
 
 }  // namespace quiren::kipu

@@ -12,10 +12,13 @@
 namespace quiren::kipu {
 namespace {
 
-// Innermost first, the first one in bytes.
+// An origin or a region, as the runtime's commands have them: the innermost dimension comes first,
+// and is counted in bytes.
 using Vector = std::array<uint32_t, 4>;
 
 constexpr size_t kMaxRank = std::tuple_size_v<Vector>;
+
+constexpr int32_t kRGBChannels = 3, kARGBChannels = 4;
 
 ClBuffer* GetBuffer(const MemoryObject& memory) {
   return (memory.memoryType == MemoryObject::kL1 ? memory.buffer2 : memory.buffer).get();
@@ -27,32 +30,40 @@ bool Fail(fmt::format_string<Args...> format, Args&&... args) {
   return false;
 }
 
-// One dimension of a copy, or several that both buffers have without gaps.
-struct Run {
-  uint32_t sourceExtent, targetExtent;
+// One dimension of a copy. Adjacent dimensions are merged into one if the copy includes all of the
+// inner one, and if the result isn't too large. After that, there may be up to four.
+struct CopyDimension {
+  uint32_t sourceExtent, targetExtent;  // of the buffers
   uint32_t sourceOrigin, targetOrigin;
-  uint32_t count;
+  uint32_t count;  // how much is copied
 };
+constexpr uint32_t CopyDimension::*kMembers[] = {
+    &CopyDimension::sourceExtent, &CopyDimension::targetExtent, &CopyDimension::sourceOrigin,
+    &CopyDimension::targetOrigin, &CopyDimension::count};
 
-using Runs = llvm::SmallVector<Run, kMaxRank>;
+using CopyDimensions = llvm::SmallVector<CopyDimension, kMaxRank>;
 
-uint64_t GetVolume(const Runs& runs, uint32_t Run::*extent) {
-  return std::accumulate(runs.begin(), runs.end(), uint64_t{1},
-                         [&](uint64_t volume, const Run& run) { return volume * run.*extent; });
+// Returns the size of the source or the target buffer in bytes.
+uint64_t GetVolume(const CopyDimensions& dimensions, uint32_t CopyDimension::*extent) {
+  return std::accumulate(
+      dimensions.begin(), dimensions.end(), uint64_t{1},
+      [&](uint64_t volume, const CopyDimension& each) { return volume * each.*extent; });
 }
 
-Vector GetVector(const Runs& runs, uint32_t Run::*member, uint32_t rest) {
+// Returns one member of all dimensions. Dimensions that don't exist get the value `missing`.
+Vector GetVector(const CopyDimensions& dimensions, uint32_t CopyDimension::*member,
+                 uint32_t missing) {
   Vector values;
-  values.fill(rest);
-  for (size_t i = 0; i < runs.size(); ++i) values[i] = runs[i].*member;
+  values.fill(missing);
+  for (size_t i = 0; i < dimensions.size(); ++i) values[i] = dimensions[i].*member;
   return values;
 }
 
-// The size in bytes of so many inner dimensions, 0 when there are fewer.
-uint32_t GetPitch(const Runs& runs, uint32_t Run::*extent, size_t dimensions) {
-  if (dimensions > runs.size()) return 0;
+// Returns the size in bytes of the `count` innermost dimensions, or 0 if there are fewer.
+uint32_t GetPitch(const CopyDimensions& dimensions, uint32_t CopyDimension::*extent, size_t count) {
+  if (count > dimensions.size()) return 0;
   uint32_t pitch = 1;
-  for (size_t i = 0; i < dimensions; ++i) pitch *= runs[i].*extent;
+  for (size_t i = 0; i < count; ++i) pitch *= dimensions[i].*extent;
   return pitch;
 }
 
@@ -87,50 +98,53 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
     return Fail("CopyRectVYK: error, in compatible dimension between src {}, dst {} and target {}",
                 source.pitch.size(), target.pitch.size(), block.size());
   }
-  constexpr uint64_t kMaxExtent = 65534;
-  Runs runs;
+
+  // Merge dimensions, from the outermost to the innermost one.
+  constexpr uint64_t kMaxExtent = 65534;  // of a merged dimension
+  CopyDimensions dimensions;
   for (size_t i = 0; i < block.size(); ++i) {
-    const Run run = {uint32_t(source.pitch[i]), uint32_t(target.pitch[i]),
-                     uint32_t(source.offset[i]), uint32_t(target.offset[i]), uint32_t(block[i])};
-    const bool isWhole = run.sourceExtent == run.count && run.targetExtent == run.count;
-    if (!runs.empty() && isWhole && uint64_t{runs.back().sourceExtent} * run.count <= kMaxExtent &&
-        uint64_t{runs.back().targetExtent} * run.count <= kMaxExtent) {
-      for (const auto member : {&Run::sourceExtent, &Run::targetExtent, &Run::sourceOrigin,
-                                &Run::targetOrigin, &Run::count}) {
-        runs.back().*member *= run.count;
-      }
+    const CopyDimension added = {uint32_t(source.pitch[i]), uint32_t(target.pitch[i]),
+                                 uint32_t(source.offset[i]), uint32_t(target.offset[i]),
+                                 uint32_t(block[i])};
+    const bool isWhole = added.sourceExtent == added.count && added.targetExtent == added.count;
+    if (!dimensions.empty() && isWhole &&
+        uint64_t{dimensions.back().sourceExtent} * added.count <= kMaxExtent &&
+        uint64_t{dimensions.back().targetExtent} * added.count <= kMaxExtent) {
+      for (const auto member : kMembers) dimensions.back().*member *= added.count;
     } else {
-      runs.push_back(run);
+      dimensions.push_back(added);
     }
   }
-  if (runs.size() > kMaxRank) {
-    return Fail("CopyRectVYK() can supprt dimension within 4 only({})!", runs.size());
+  if (dimensions.size() > kMaxRank) {
+    return Fail("CopyRectVYK() can supprt dimension within 4 only({})!", dimensions.size());
   }
-  for (const auto member : {&Run::sourceExtent, &Run::targetExtent, &Run::sourceOrigin,
-                            &Run::targetOrigin, &Run::count}) {
-    runs.back().*member *= elementBytes;
-  }
-  std::reverse(runs.begin(), runs.end());
 
+  // The command counts the innermost dimension in bytes, and has it first.
+  for (const auto member : kMembers) dimensions.back().*member *= elementBytes;
+  std::reverse(dimensions.begin(), dimensions.end());
+
+  // GLSU only copies between buffers of less than 64 MB.
   constexpr uint64_t kMaxGLSUBytes = 64 << 20;
-  const bool isGLSU = forceGLSU && GetVolume(runs, &Run::sourceExtent) < kMaxGLSUBytes &&
-                      GetVolume(runs, &Run::targetExtent) < kMaxGLSUBytes;
-  const Vector sourceOrigin = GetVector(runs, &Run::sourceOrigin, 0),
-               targetOrigin = GetVector(runs, &Run::targetOrigin, 0),
-               region = GetVector(runs, &Run::count, 1);
+  const bool isGLSU = forceGLSU &&
+                      GetVolume(dimensions, &CopyDimension::sourceExtent) < kMaxGLSUBytes &&
+                      GetVolume(dimensions, &CopyDimension::targetExtent) < kMaxGLSUBytes;
+  const Vector sourceOrigin = GetVector(dimensions, &CopyDimension::sourceOrigin, 0),
+               targetOrigin = GetVector(dimensions, &CopyDimension::targetOrigin, 0),
+               region = GetVector(dimensions, &CopyDimension::count, 1);
+
   CopyRectCommand command;
-  command.mode = isGLSU ? 2 : 1;
+  command.mode = isGLSU ? CopyRectCommand::kByGLSU : CopyRectCommand::kByDMA;
   command.source = GetBuffer(source.memory);
   command.target = GetBuffer(target.memory);
   command.sourceOrigin = sourceOrigin.data();
   command.targetOrigin = targetOrigin.data();
   command.region = region.data();
-  command.sourceRowPitch = GetPitch(runs, &Run::sourceExtent, 1);
-  command.sourceSlicePitch = GetPitch(runs, &Run::sourceExtent, 2);
-  command.sourceThirdPitch = GetPitch(runs, &Run::sourceExtent, 3);
-  command.targetRowPitch = GetPitch(runs, &Run::targetExtent, 1);
-  command.targetSlicePitch = GetPitch(runs, &Run::targetExtent, 2);
-  command.targetThirdPitch = GetPitch(runs, &Run::targetExtent, 3);
+  command.sourceRowPitch = GetPitch(dimensions, &CopyDimension::sourceExtent, 1);
+  command.sourceSlicePitch = GetPitch(dimensions, &CopyDimension::sourceExtent, 2);
+  command.sourceThirdPitch = GetPitch(dimensions, &CopyDimension::sourceExtent, 3);
+  command.targetRowPitch = GetPitch(dimensions, &CopyDimension::targetExtent, 1);
+  command.targetSlicePitch = GetPitch(dimensions, &CopyDimension::targetExtent, 2);
+  command.targetThirdPitch = GetPitch(dimensions, &CopyDimension::targetExtent, 3);
   const Status status = BatchCopyBufferAdvance(kCopyRect, &command, name);
   return status == kSuccess || Fail("CopyRectVYK fail {}", status);
 }
@@ -146,19 +160,23 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
     return Fail("CopyRGB2ARGB: error, shape dimension should be 4, now is {}",
                 copy.dstShape.size());
   }
+
+  // Describes one side of the copy. The arguments have the dimensions NHWC. The command needs the
+  // innermost dimension first, and counts pixels in bytes.
+  enum { kN, kH, kW };
   struct Vectors {
     Vectors(Extents offset, Extents block, Extents pitch, uint32_t pixelBytes)
-        : origin{offset[2] * pixelBytes, uint32_t(offset[1]), uint32_t(offset[0]), 0},
-          region{block[2] * pixelBytes, uint32_t(block[1]), uint32_t(block[0]), 1},
-          pitches{pitch[2] * pixelBytes, pitch[1] * pitch[2] * pixelBytes,
-                  pitch[0] * pitch[1] * pitch[2] * pixelBytes, 0} {}
+        : origin{offset[kW] * pixelBytes, uint32_t(offset[kH]), uint32_t(offset[kN]), 0},
+          region{block[kW] * pixelBytes, uint32_t(block[kH]), uint32_t(block[kN]), 1},
+          pitches{pitch[kW] * pixelBytes, pitch[kH] * pitch[kW] * pixelBytes,
+                  pitch[kN] * pitch[kH] * pitch[kW] * pixelBytes, 0} {}
     CopyArgbCommand::Side GetSide(const MemoryObject& memory) const {
       return {GetBuffer(memory), origin.data(), region.data(), pitches.data()};
     }
     Vector origin, region, pitches;
   };
-  const Vectors from(copy.srcOffset, block, copy.srcPitch, 3 * copy.elementBytes),
-      to(copy.dstOffset, block, copy.dstPitch, 4 * copy.elementBytes);
+  const Vectors from(copy.srcOffset, block, copy.srcPitch, kRGBChannels * copy.elementBytes),
+      to(copy.dstOffset, block, copy.dstPitch, kARGBChannels * copy.elementBytes);
   CopyArgbCommand command;
   command.elementBytes = copy.elementBytes;
   command.source = from.GetSide(source);
@@ -171,75 +189,82 @@ bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
   waits_ = std::move(waits);
   const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, 0),
                      target = memory_.GetMemoryObject(copy.dstHandle, 0);
-  const auto isPicture = [](Extents pitch, int32_t channels) {
+  const auto isImage = [](Extents pitch, int32_t channels) {
     return pitch.size() == 4 && pitch.back() == channels;
   };
-  // It moves whole pixels.
-  const bool isArgb = enableArgb_ && isPicture(copy.srcPitch, 3) && isPicture(copy.dstPitch, 4) &&
-                      isPicture(copy.copyShape, 3) && copy.dstOffset.back() == 0;
-  const bool isInside = copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
-  const bool isWritten = isArgb
-                             ? CopyRGB2ARGB(copy, source, target)
-                             : CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
-                                           {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
-                                           copy.elementBytes, copy.name, forceGLSU_ || isInside);
+  // The command for images copies whole pixels, so the copy must include all three channels.
+  const bool isArgb = enableArgb_ && isImage(copy.srcPitch, kRGBChannels) &&
+                      isImage(copy.dstPitch, kARGBChannels) &&
+                      isImage(copy.copyShape, kRGBChannels) && copy.dstOffset.back() == 0;
+  const bool copiesKeptRows =
+      copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
+  const bool isWritten =
+      isArgb ? CopyRGB2ARGB(copy, source, target)
+             : CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
+                           {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
+                           copy.elementBytes, copy.name, forceGLSU_ || copiesKeptRows);
   copy.done = std::move(waits_);
   return isWritten;
 }
 
 bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
-  constexpr uint32_t kFillModes = 2, kModes = 7;
-  if (pad.padMode >= kModes) {
+  if (pad.padMode >= kPadModeCount) {
     return Fail("[KIPU Backend flow] Not supported padding mode: {}", pad.padMode);
   }
   waits_ = std::move(waits);
   const MemoryObject memory = memory_.GetMemoryObject(pad.handle, 0);
-  const bool usesDMA = padType_ == 2 || (padType_ == 0 && memory.memoryType == MemoryObject::kDram);
-  const bool isWritten = pad.padMode < kFillModes ? FillBorder(pad, memory, usesDMA)
-                                                  : CopyBorder(pad, memory, !usesDMA);
+  const bool usesDMA = padType_ == kPadByDMA ||
+                       (padType_ == kPadByMemory && memory.memoryType == MemoryObject::kDram);
+  const bool isWritten = pad.padMode < kPadWithEdge
+                             ? FillBorder(pad, memory, /*mayFillWords=*/usesDMA)
+                             : CopyBorder(pad, memory, /*forceGLSU=*/!usesDMA);
   pad.done = std::move(waits_);
   return isWritten;
 }
 
-// Row by row, inside of the buffer. Later dimensions copy the corners along.
+// Fills one dimension after the other, row by row. A row has the buffer's whole extent in all other
+// dimensions. So the border's corners are filled, too: a later dimension copies the border of
+// earlier ones.
 bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU) {
-  // How far from the border's neighbour the k-th row of the border has its source.
-  const auto getDistance = [&](bool isBefore, int32_t k) {
+  // Returns which row of the data goes to row `k` of the border. Both are counted from the line
+  // where data and border meet.
+  const auto getSourceRow = [&](bool isBefore, int32_t k) {
     switch (pad.padMode) {
-      case 2:
+      case kPadWithEdge:
         return 0;
-      case 3:
+      case kPadSymmetric:
         return k;
-      case 4:
+      case kPadReflected:
         return k + 1;
-      case 5:
+      case kPadReflectedStart:
         return isBefore ? k + 1 : 0;
-      default:
+      default:  // kPadAlternating
         return k % 2 == 0 ? 1 : 0;
     }
   };
+
   for (size_t d = 0; d < pad.padding.size(); ++d) {
     const auto [before, after] = pad.padding[d];
     const int32_t extent = pad.regionShape[d] - before - after, first = pad.dataOffset[d] + before,
                   last = first + extent - 1;
     TileExtents row = pad.pitch, from(row.size()), to(row.size());
     row[d] = 1;
-    const auto copy = [&](bool isBefore, int32_t k) {
-      const int32_t distance = getDistance(isBefore, k);
-      if (distance >= extent) {
+    const auto copyRow = [&](bool isBefore, int32_t k) {
+      const int32_t sourceRow = getSourceRow(isBefore, k);
+      if (sourceRow >= extent) {
         return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name, extent);
       }
-      from[d] = isBefore ? first + distance : last - distance;
+      from[d] = isBefore ? first + sourceRow : last - sourceRow;
       to[d] = isBefore ? first - 1 - k : last + 1 + k;
       return CopyRectVYK({memory, pad.pitch, from}, {memory, pad.pitch, to}, row, pad.elementBytes,
                          fmt::format("{}_D{}_{}{}", pad.name, d, isBefore ? "L" : "R", k),
                          forceGLSU);
     };
     for (int32_t k = 0; k < before; ++k) {
-      if (!copy(true, k)) return false;
+      if (!copyRow(/*isBefore=*/true, k)) return false;
     }
     for (int32_t k = 0; k < after; ++k) {
-      if (!copy(false, k)) return false;
+      if (!copyRow(/*isBefore=*/false, k)) return false;
     }
   }
   return true;
@@ -256,8 +281,9 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
   const size_t rank = pad.pitch.size();
   if (rank > kMaxRank) return Fail("Fill4DBufferVYK fail: Don't support {} dimensions", rank);
 
-  // Little-endian: the value's low bytes are the element.
-  const int32_t value = pad.padMode == 0 ? pad.padValue : pad.quant.zeroPoints.at(0);
+  // Repeat the element until the pattern is full. The low bytes of `value` are the element, and
+  // come first in memory.
+  const int32_t value = pad.padMode == kPadWithValue ? pad.padValue : pad.quant.zeroPoints.at(0);
   std::array<uint8_t, 4> pattern;
   for (size_t i = 0; i < pattern.size(); ++i) pattern[i] = uint32_t(value) >> i % elementBytes * 8;
 
@@ -268,6 +294,7 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
   command.slicePitch = command.rowPitch * (rank > 1 ? pad.pitch[rank - 2] : 1);
   command.thirdPitch = command.slicePitch * (rank > 2 ? pad.pitch[rank - 3] : 1);
 
+  // Fills the border on one side of the region, from `offset` on.
   const auto fill = [&](size_t dimension, const char* side, int32_t offset, int32_t extent) {
     if (extent == 0) return true;
     Vector origin = {0, 0, 0, 0}, region = {1, 1, 1, 1};
@@ -277,8 +304,9 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
     }
     origin[0] *= elementBytes;
     region[0] *= elementBytes;
+
     const bool fillsWords = mayFillWords && region[0] % pattern.size() == 0;
-    command.mode = fillsWords ? 1 : 2;
+    command.mode = fillsWords ? FillCommand::kByWord : FillCommand::kByElement;
     command.patternSize = fillsWords ? pattern.size() : elementBytes;
     command.origin = origin.data();
     command.region = region.data();
@@ -288,6 +316,7 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
                                            region[3], region[2], region[1], region[0]));
     return status == kSuccess || Fail("Fill4DBufferVYK fail {}", status);
   };
+
   for (size_t d = 0; d < pad.padding.size(); ++d) {
     const auto [before, after] = pad.padding[d];
     const int32_t begin = pad.dataOffset[d];

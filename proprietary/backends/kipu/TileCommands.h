@@ -4,38 +4,46 @@
 
 namespace quiren::kipu {
 
-// Writes the copies and fills of tile jobs into a batch. What can't be written leaves a line in the
-// log, and answers false.
+// Records copies (DmaCopyOp) and fills (PadOp) as commands of a batch.
 class TileCommands {
  public:
-  // All of them outlive it. `names` gets those of all commands, in order.
+  // All arguments must outlive this object. If `names` isn't null, the name of each recorded
+  // command is appended to it.
   TileCommands(ClBatch& batch, MemoryController& memory, std::vector<std::string>* names = nullptr);
 
-  // Begins when `waits` are done. The job's own event is that of its last command; a job without
-  // one is done when `waits` are.
+  // Records the commands of one copy or fill. The first command waits for `waits`, and each other
+  // one for the command before it. The `done` of the copy or fill becomes the event of the last
+  // command, or `waits` if there are no commands. Returns false and logs the reason on failure.
   bool Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits);
   bool Emit(PadOp& pad, std::vector<BatchEvent> waits);
 
  private:
-  // Extents, a block in them and where it begins; outermost first.
+  // The source or the target of a copy: a buffer with the extents `pitch`, in which the copied
+  // block begins at `offset`. The outermost dimension comes first.
   struct Side {
     const MemoryObject& memory;
     Extents pitch, offset;
   };
 
-  // The next command waits for this one alone.
+  // Records a command that waits for `waits_`, and makes its event the only one in `waits_`.
   Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name);
+  // Copies a block. If it has more than four dimensions, enough of them must be such that they can
+  // be merged. `forceGLSU` prefers the KIPU's own copy unit to DMA.
   bool CopyRectVYK(const Side& source, const Side& target, Extents block, uint32_t elementBytes,
                    const std::string& name, bool forceGLSU);
+  // Copies an image with three channels to a buffer with four.
   bool CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& source, const MemoryObject& target);
+  // Fills a border with copies of the data's rows.
   bool CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU);
+  // Fills a border with a constant. `mayFillWords` allows patterns of 4 bytes, where rows permit
+  // it.
   bool FillBorder(const PadOp& pad, const MemoryObject& memory, bool mayFillWords);
 
   ClBatch& batch_;
   MemoryController& memory_;
   const bool forceGLSU_, enableArgb_;
   const int64_t padType_;
-  std::vector<BatchEvent> waits_;  // of the next command
+  std::vector<BatchEvent> waits_;  // what the next command waits for
   std::vector<std::string>* const names_;
 };
 

@@ -9,10 +9,11 @@
 
 namespace quiren::kipu {
 
-// For whoever reads a Shape, or what follows.
+// A view of a Shape or of TileExtents, for functions that only read them.
 using Extents = llvm::ArrayRef<int32_t>;
 
-// A Shape that takes no memory of its own, for the thousands of tiles of a network.
+// Like Shape, but without a heap allocation for up to four dimensions: a network has thousands of
+// tiles.
 struct TileExtents : llvm::SmallVector<int32_t, 4> {
   using SmallVector::SmallVector;
   TileExtents(Extents extents) : SmallVector(extents.begin(), extents.end()) {}
@@ -23,7 +24,7 @@ struct TileExtents : llvm::SmallVector<int32_t, 4> {
   bool operator==(const Shape& other) const { return std::ranges::equal(*this, other); }
 };
 
-// A TileRegion and Borders in the same way.
+// Like TileRegion and Borders, but also without heap allocations.
 struct TilePart {
   TileExtents shape, offset;
 };

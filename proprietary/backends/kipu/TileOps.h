@@ -2,8 +2,9 @@
 
 #include "proprietary/backends/kipu/TileExtents.h"
 
-// What is done for one tile: data copied, the border of a buffer filled, or a kernel run. The tile
-// jobs make them in the order in which commands are written; the lowering records them in a batch.
+// The steps that a compiled network consists of: a copy, the fill of a border, or a kernel, each
+// for one tile. BuildTileJobs lists them in the order in which their commands are recorded, and
+// LowerQirToCommandInfoPass records them in a batch.
 
 namespace quiren::kipu {
 
@@ -17,30 +18,32 @@ struct TileOp {
   virtual ~TileOp() = default;
 
   Kind kind;
-  TileOps deps;  // these have to be done before; they stand further up in the list
+  TileOps deps;  // the steps that must finish before this one starts; they come earlier in the list
   std::string name;
   int32_t fusionIndex = -1, tileIndex = -1;
-  std::vector<BatchEvent> done;  // the lowering fills it
+  // The events that are complete when this step is. Set when its commands are recorded.
+  std::vector<BatchEvent> done;
 };
 
-// A block of `copyShape` goes from `srcOffset` in a buffer with the extents `srcPitch` to
-// `dstOffset` in one with `dstPitch`.
+// Copies a block with the extents `copyShape`. It begins at `srcOffset` in a buffer with the
+// extents `srcPitch`, and goes to `dstOffset` in a buffer with the extents `dstPitch`.
 struct DmaCopyOp : TileOp {
   enum CopyKind : uint32_t {
-    kTileInput,    // of a tensor that moves tile by tile
-    kTileOutput,   // the same
-    kSave,         // rows that the next tile reads, too
-    kLoad,         // those of the tile before
-    kPreload,      // a whole tensor
-    kRemap,        // a whole result, out of the buffer that a preload would fill
-    kStore,        // to a graph output
-    kDebug = 100,  // for developers
+    kTileInput,    // a tile of an input, from the whole tensor to the tile's buffer
+    kTileOutput,   // a tile of a result, from the tile's buffer to the whole tensor
+    kSave,         // rows at the end of a tile that the next tile needs, too: to another buffer
+    kLoad,         // these rows, to the buffer of the next tile
+    kPreload,      // a whole input, to memory on the chip if there is room
+    kRemap,        // a whole result, from memory on the chip
+    kStore,        // a result that is also an output of the graph, to that output
+    kDebug = 100,  // any buffer, to memory that developers can look at
   };
 
   DmaCopyOp() : TileOp(Kind::kCopy) {}
 
   uint32_t copyKind = kTileInput;
-  Id srcHandle = kNoId, dstHandle = kNoId;
+  Id srcHandle = kNoId, dstHandle = kNoId;  // of the buffers
+  // `srcShape` and `dstShape` are the extents of the data in the two buffers.
   TileExtents srcShape, srcOffset, srcPitch;
   TileExtents dstShape, dstOffset, dstPitch;
   TileExtents copyShape;
@@ -52,18 +55,29 @@ struct KernelOp : TileOp {
   KernelOp() : TileOp(Kind::kKernel) {}
 
   TileJob* job = nullptr;
-  uint32_t tileCount = 0;  // of the fusion
+  uint32_t tileCount = 0;  // how many tiles the fusion has
 };
 
-// The border, as wide as `padding`, of a block of `regionShape` that begins at `dataOffset`.
+// The values of the setting KIPUBEPadType: which unit copies rows to a border. The command that
+// fills a border with a constant names no unit. But it only writes 4 bytes at a time where this
+// would be DMA.
+enum PadUnit : uint32_t {
+  kPadByMemory,  // DMA for buffers in DRAM, GLSU for all others
+  kPadByGLSU,    // the KIPU's own copy unit
+  kPadByDMA,
+  kPadNever,
+};
+
+// Fills the border of a region in a buffer. The region has the extents `regionShape`, including the
+// border, and begins at `dataOffset`. `padding` tells how wide the border is.
 struct PadOp : TileOp {
   PadOp() : TileOp(Kind::kPad) {}
 
   Id handle = kNoId;
   TileExtents regionShape, dataOffset, pitch;
   TileBorders padding;
-  uint32_t padMode = 0;
-  int32_t padValue = 0;  // the bits of the element, in its low bytes
+  uint32_t padMode = kPadWithValue;
+  int32_t padValue = 0;  // the bits of one element, in the low bytes
   KipuQuantInfo quant;
   uint32_t elementBytes = 0;
 };

@@ -5,23 +5,26 @@
 namespace quiren::kipu {
 namespace {
 
+// Creates the operation of the layer with this index. Returns false and logs an error if no library
+// has one.
 bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context& context,
-                     const qir::Layer& layer, MemCtrl& memory, uint32_t index, KipuOp& made) {
+                     const qir::Layer& layer, MemCtrl& memory, uint32_t index, KipuOp& created) {
+  // If the layer can't be described, `description` stays empty, and no registration fits it.
   KipuOpDesc description;
-  ConvertLayer(context, layer, description);  // what can't be converted isn't found either
-  const KipuOpRegistration& operation = registrations.Find(description.type, description.name);
-  if (operation.type >= 0) {
-    auto owned = std::make_unique<OperationContext>();
-    owned->memory = &memory;
-    owned->index = index;
-    made.context = owned.get();
-    operation.CreateKipuOp(
+  ConvertLayer(context, layer, description);
+  const KipuOpRegistration& registration = registrations.Find(description.type, description.name);
+  if (registration.type >= 0) {
+    auto opContext = std::make_unique<OperationContext>();
+    opContext->memory = &memory;
+    opContext->index = index;
+    created.context = opContext.get();
+    registration.CreateKipuOp(
         description.type, description.name, description,
-        {owned.release(),
-         [](OperationContext* kept) { std::default_delete<OperationContext>()(kept); }},
-        made.operation, [&context](size_t size) { return context.Allocate(size); });
+        {opContext.release(),
+         [](OperationContext* released) { std::default_delete<OperationContext>()(released); }},
+        created.operation, [&context](size_t size) { return context.Allocate(size); });
   }
-  if (made.operation) return true;
+  if (created.operation) return true;
   LogError("the KIPU has no operation for layer {}, {}", index, layer.GetKindName());
   return false;
 }
@@ -40,18 +43,20 @@ bool CreateKipuOpPass::Run(qir::Graph& graph) {
     }
   }
 
-  for (KipuOp& made : operations) made.operation->Prepare();
-  bool isSound = memory.FinishProprietaryConsts();
+  // While they prepare, operations add their proprietary constants.
+  for (KipuOp& op : operations) op.operation->Prepare();
+  bool hasAllConstants = memory.FinishProprietaryConsts();
   for (const auto& [layer, constants] : memory.GetProprietaryConsts()) {
     for (const MemCtrl::ProprietaryConst& constant : constants) {
-      isSound &= network.AddProprietaryConst(layer, constant.id, constant.size);
+      hasAllConstants &= network.AddProprietaryConst(layer, constant.id, constant.size);
     }
   }
-  for (KipuOp& made : operations) {
-    if (const OpInfo* info = made.operation->GetOpInfo()) made.info = *info;
-    if (const OpTilingInfo* tiling = made.operation->GetTileInfo()) made.tiling = *tiling;
+
+  for (KipuOp& op : operations) {
+    if (const OpInfo* info = op.operation->GetOpInfo()) op.info = *info;
+    if (const OpTilingInfo* tiling = op.operation->GetTileInfo()) op.tiling = *tiling;
   }
-  return isSound;
+  return hasAllConstants;
 }
 
 }  // namespace quiren::kipu

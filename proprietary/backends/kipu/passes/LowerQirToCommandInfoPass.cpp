@@ -10,6 +10,7 @@
 namespace quiren::kipu {
 namespace {
 
+// Writes the groups of layers to a file that NetworkDeepFusionPass can read.
 void WriteFusions(const std::vector<OpFusionConfig>& fusions) {
   CsvTable table = {{"OP fusion index", "OP list"}};
   for (size_t i = 0; i < fusions.size(); ++i) {
@@ -18,8 +19,10 @@ void WriteFusions(const std::vector<OpFusionConfig>& fusions) {
   WriteCsv(GetKipuLogTmpPath() + "op_fusion.csv", table);
 }
 
+// Records the steps of a network as commands of the batch.
 class Lowering {
  public:
+  // With `dumps`, also collects a table of commands for developers.
   Lowering(const KIPURuntimeConfig& config, MemCtrl& memory, std::vector<KipuOp>& operations,
            bool dumps)
       : config_(config),
@@ -28,12 +31,14 @@ class Lowering {
         commands_(*config.batch, memory, dumps ? &names_ : nullptr) {}
 
   bool Run(const std::vector<TileOp*>& ops) {
+    // The first command waits for the graph's semaphores.
     BatchEvent begin;
     if (!network_.GetWaits().empty()) {
       begin = SetSemaphores(nullptr, kWaitForSemaphores, network_.GetWaits());
       if (!begin) return false;
     }
-    BatchEvent end;
+
+    BatchEvent end;  // of the last command
     for (TileOp* op : ops) {
       std::vector<BatchEvent> waits;
       if (begin) waits.push_back(std::exchange(begin, nullptr));
@@ -43,18 +48,20 @@ class Lowering {
       if (!Emit(*op, std::move(waits))) return false;
       if (!op->done.empty()) end = op->done.back();
     }
+
+    // The last command sends the graph's semaphores.
     if (network_.GetWakes().empty()) return true;
     if (end) return SetSemaphores(end, kSendSemaphores, network_.GetWakes()) != nullptr;
     LogError("the KIPU has nothing to do that semaphores could follow");
     return false;
   }
 
-  // The names of copies and fills, by the tile that they belong to, for a dump.
+  // Returns a table of all copies and fills: the tile that a command belongs to, and its name.
   const CsvTable& GetTable() const { return table_; }
 
  private:
   bool Emit(TileOp& op, std::vector<BatchEvent> waits) {
-    const size_t known = names_.size();
+    const size_t firstName = names_.size();
     bool isWritten = false;
     switch (op.kind) {
       case TileOp::Kind::kCopy:
@@ -72,13 +79,14 @@ class Lowering {
         break;
       }
     }
-    for (size_t i = known; i < names_.size(); ++i) {
+    for (size_t i = firstName; i < names_.size(); ++i) {
       table_.push_back({fmt::format("fusion_{}_tile_{}", op.fusionIndex, op.tileIndex), names_[i]});
     }
     return isWritten;
   }
 
-  // Null when there is no such event.
+  // Lets an event wait for semaphores or send them. Creates the event if `event` is nullptr.
+  // Returns the event, or nullptr after logging an error.
   BatchEvent SetSemaphores(BatchEvent event, BatchEventProperty property,
                            const std::vector<uint32_t>& ids) const {
     const std::vector<uint32_t> values(ids.size(), 1);
@@ -99,14 +107,15 @@ class Lowering {
   const RuntimeContext runtime_ = config_.GetRuntimeContext();
   const NetworkInfo& network_;
   std::vector<KipuOp>& operations_;
-  std::vector<std::string> names_;  // of copies and fills, for a dump
+  std::vector<std::string> names_;  // of all copies and fills; stays empty without `dumps`
   TileCommands commands_;
-  KernelTiles tiles_;  // of the latest kernel
+  KernelTiles tiles_;  // of the latest kernel; reused to save allocations
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 
-// A group can hold several batches; the pattern is that of its only one.
-bool Finish(const KIPURuntimeConfig& config) {
+// Lets the runtime build the batch's pattern. Also finishes a batch group, which could combine
+// several batches, but has only this one.
+bool FinishBatch(const KIPURuntimeConfig& config) {
   const auto isDone = [](Status status, const char* call) {
     if (status != kSuccess) LogError("{}() fail ! err={}", call, status);
     return status == kSuccess;
@@ -137,7 +146,7 @@ bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
                     qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations, dumps);
   if (!lowering.Run(ops)) return false;
   if (dumps) WriteCsv(GetKipuLogTmpPath() + "dot_tile_info.csv", lowering.GetTable());
-  return Finish(config);
+  return FinishBatch(config);
 }
 
 }  // namespace quiren::kipu

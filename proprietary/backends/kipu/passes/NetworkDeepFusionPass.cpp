@@ -16,7 +16,7 @@ bool Contains(const Group& group, int32_t layer) {
   return std::find(group.begin(), group.end(), static_cast<uint32_t>(layer)) != group.end();
 }
 
-// Groups by the classes of neighbouring operations.
+// Groups neighbouring layers by simple rules.
 class AutomaticGroups {
  public:
   AutomaticGroups(const NetworkInfo& network, const std::vector<KipuOp>& operations)
@@ -35,13 +35,15 @@ class AutomaticGroups {
   }
 
  private:
+  // Whether the layer can join a group. It has to read a result of the group.
   bool Joins(uint32_t layer, const Group& group) const {
     if (CountCutInputs(operations_[layer]) > 1) return false;
     bool isConnected = false;
     for (const Id input : network_.GetLayerInputs(layer)) {
       const int32_t producer = network_.GetProducer(input);
       if (!Contains(group, producer)) continue;
-      // Within a group a tensor exists only tile by tile: others would find the last one.
+      // Within a group, a result is computed tile by tile in a buffer that has room for one tile.
+      // Layers outside of the group would only find the last tile.
       if (IsReadByOthers(input, network_.GetLayer(layer))) return false;
       if (!MayFollow(operations_[layer].info, operations_[producer].info)) return false;
       isConnected = true;
@@ -49,12 +51,14 @@ class AutomaticGroups {
     return isConnected;
   }
 
+  // Whether the consumer may be in the same group as the producer of its input.
   static bool MayFollow(const OpInfo& consumer, const OpInfo& producer) {
     enum Condition { kAlways, kOneInput, kNoBoxBehindHarris, kNever };
     struct Rule {
-      uint32_t consumer, producer;
+      uint32_t consumer, producer;  // values of OpInfo::fusionClass
       Condition condition;
     };
+    // Classes without a rule never go together.
     static constexpr Rule kRules[] = {
         {1, 1, kAlways},   {1, 2, kOneInput}, {2, 2, kAlways},     {2, 1, kNoBoxBehindHarris},
         {3, 2, kNever},    {100, 1, kAlways}, {100, 2, kOneInput}, {101, 1, kNoBoxBehindHarris},
@@ -78,7 +82,7 @@ class AutomaticGroups {
     return false;
   }
 
-  // How many inputs the operation can take in parts.
+  // Returns how many inputs of the operation can be cut into tiles.
   static uint32_t CountCutInputs(const KipuOp& operation) {
     const std::vector<KipuTensorDesc>& inputs = operation.info.description.inputs;
     const std::vector<Shape>& tiles = operation.tiling.basicTileShapes;
@@ -92,6 +96,7 @@ class AutomaticGroups {
     return count;
   }
 
+  // Whether any layer but `reader` reads the tensor.
   bool IsReadByOthers(Id tensor, const qir::Layer* reader) const {
     const auto& uses = network_.GetTensor(tensor)->uses;
     return std::any_of(uses.begin(), uses.end(), [&](const qir::InputLink& use) {
@@ -103,7 +108,7 @@ class AutomaticGroups {
   const std::vector<KipuOp>& operations_;
 };
 
-// Groups that a developer wrote down.
+// Reads groups from a file that a developer wrote.
 class ConfiguredGroups {
  public:
   ConfiguredGroups(const NetworkInfo& network, const std::string& path)
@@ -125,6 +130,9 @@ class ConfiguredGroups {
     constexpr int32_t kMaxIndex = 65535;
     CsvTable table;
     if (!ReadCsv(path_, table) || table.empty()) return Fail("{} CSV file format error!", path_);
+
+    // Find the two columns by their names in the first row. If a name occurs twice, the last one
+    // counts.
     const std::vector<std::string>& header = table.front();
     size_t columns[2];
     for (const auto& [column, name] :
@@ -133,6 +141,8 @@ class ConfiguredGroups {
       if (found == header.rend()) return Fail("Can't find [{}] column in {}!", name, path_);
       *column = header.rend() - found - 1;
     }
+
+    // Each other row is a group. Groups may come in any order.
     if (table.size() == 1) return Fail("Illegal fusion index({})!", -1);
     for (size_t i = 1; i < table.size(); ++i) {
       const std::vector<std::string>& row = table[i];
@@ -151,38 +161,41 @@ class ConfiguredGroups {
     return true;
   }
 
+  // Checks that the groups contain each layer once, and in an order in which it can be computed.
   bool Check(const Groups& groups) const {
-    constexpr int32_t kNowhere = -1;
-    std::vector<int32_t> places(network_.GetLayerCount(), kNowhere);
-    int32_t next = 0;
     for (size_t i = 0; i < groups.size(); ++i) {
       if (groups[i].empty()) LogWarning("[OP Fusion][Config] Fusion [{}] is empty!", i);
     }
+
+    constexpr int32_t kMissing = -1;
+    std::vector<int32_t> positions(network_.GetLayerCount(), kMissing);  // of each layer
+    int32_t nextPosition = 0;
     for (const Group& group : groups) {
       for (const uint32_t layer : group) {
-        if (layer >= places.size()) return Fail("Unknown OP index({})", layer);
-        if (places[layer] != kNowhere) {
+        if (layer >= positions.size()) return Fail("Unknown OP index({})", layer);
+        if (positions[layer] != kMissing) {
           return Fail("Config error! OP({}) is listed more than once!", layer);
         }
-        places[layer] = next++;
+        positions[layer] = nextPosition++;
       }
     }
-    bool isSound = true;
-    for (uint32_t layer = 0; layer < places.size(); ++layer) {
-      if (places[layer] == kNowhere) {  // nothing would compute it
+
+    bool isValid = true;
+    for (uint32_t layer = 0; layer < positions.size(); ++layer) {
+      if (positions[layer] == kMissing) {
         LogWarning("[OP Fusion][Config] Can't find OP({}) in fusion group!", layer);
-        isSound = false;
+        isValid = false;
         continue;
       }
       for (const Id input : network_.GetLayerInputs(layer)) {
         const int32_t producer = network_.GetProducer(input);
-        if (producer >= 0 && places[producer] > places[layer]) {
-          isSound = Fail("Config error! OP({}) stands before OP({}), whose result it reads!", layer,
+        if (producer >= 0 && positions[producer] > positions[layer]) {
+          isValid = Fail("Config error! OP({}) stands before OP({}), whose result it reads!", layer,
                          producer);
         }
       }
     }
-    return isSound;
+    return isValid;
   }
 
   const NetworkInfo& network_;
@@ -197,6 +210,7 @@ bool NetworkDeepFusionPass::Run(qir::Graph&) {
   const std::vector<KipuOp>& operations =
       qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations;
 
+  // A developer's file comes first. Without automatic fusion, each layer is a group of its own.
   groups.clear();
   const std::string path = tuning::kKIPUOpFusionPath.Get();
   std::error_code error;

@@ -5,8 +5,9 @@
 namespace quiren::kipu {
 namespace {
 
-// The activation that alone reads the layer's result, and only cuts values off. One that changes
-// their type or scale would cut off others.
+// Returns the activation that can be fused with `layer`, or nullptr. It must be the only layer that
+// reads the result. It must also keep the type and the quantisation. Otherwise the fused activation
+// would cut off other values.
 const qir::Layer* FindActivation(const qir::Layer& layer) {
   if (!layer.HasSingleOutput() || !layer.GetOutput()->HasSingleUse()) return nullptr;
   const qir::Layer& user = *(*layer.GetOutput()->uses.begin()).user;
@@ -19,6 +20,7 @@ const qir::Layer* FindActivation(const qir::Layer& layer) {
 
 bool OperationFusionPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
+    // Find an activation, and check that the operation can apply it.
     qir::Layer& layer = *position++;
     const qir::Layer* activation = FindActivation(layer);
     KipuOpDesc description;
@@ -30,10 +32,11 @@ bool OperationFusionPass::Run(qir::Graph& graph) {
     const auto code = static_cast<uint32_t>(GetFusedActivation(*activation));
     if (operation.type < 0 || !operation.IsActivationSupported(description, code)) continue;
 
+    // Move both layers into a composite, and go on behind it.
     auto* composite = graph.InsertBefore(
         PositionOf(&layer), graph.GetContext().CreateLayer<qir::CompositeLayer>({}, {}));
     composite->origin = layer.origin;
-    SpliceLayers(*composite, layer, 2);
+    SpliceLayers(*composite, layer, /*count=*/2);
     SetBackPointers(*composite);
     position = ++PositionOf(composite);
   }

@@ -6,7 +6,7 @@
 namespace quiren::kipu {
 namespace {
 
-// "0:[1 224 224 3]:UInt8;1:[3]:Float32"
+// Returns a text such as "0:[1 224 224 3]:UInt8;1:[3]:Float32".
 std::string DescribeTensors(const NetworkInfo& network, const std::vector<Id>& ids) {
   std::string text;
   for (size_t i = 0; i < ids.size(); ++i) {
@@ -17,6 +17,7 @@ std::string DescribeTensors(const NetworkInfo& network, const std::vector<Id>& i
   return text;
 }
 
+// Writes a list of all layers to the log and to "layer_info.csv".
 void ReportLayers(const NetworkInfo& network) {
   const std::string line(62, '-');
   LogInfo("{}", line);

@@ -11,13 +11,15 @@
 #include "proprietary/backends/kipu/tiles/TileJobs.h"
 #include "qir/passes/Pass.h"
 
-// The passes that make a graph ready for the KIPU, each in a file of its own name, in the order in
-// which they run. All but the first belong to one pipeline, and find what the others made with
+// The passes that compile a graph for the KIPU, in the order in which they run. Most have a file of
+// their own name. OperationFusionPass changes the graph. The other passes belong to a second
+// pipeline: each but the last keeps its result, which later passes find with
 // qir::FindCompletedPass.
 
 namespace quiren::kipu {
 
-// Activations join the layer before them, as a composite, where its operation can do both.
+// Fuses an activation with the layer before it if one operation can do both. The two layers become
+// a CompositeLayer.
 struct OperationFusionPass : qir::Pass {
   explicit OperationFusionPass(const KipuOpRegistrationTable& table) : operations(table) {}
   bool Run(qir::Graph& graph) override;
@@ -25,6 +27,7 @@ struct OperationFusionPass : qir::Pass {
   const KipuOpRegistrationTable& operations;
 };
 
+// Numbers the graph's layers, and collects what the other passes need to know about its tensors.
 struct ParseQirNetworkPass : qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
@@ -32,6 +35,7 @@ struct ParseQirNetworkPass : qir::Pass {
   NetworkInfo network;
 };
 
+// Creates the object in which the other passes request memory.
 struct CreateMemCtrlPass : qir::Pass {
   explicit CreateMemCtrlPass(const KIPURuntimeConfig& runtimeConfig) : config(runtimeConfig) {}
   bool ProvidesResult() const override { return true; }
@@ -41,7 +45,7 @@ struct CreateMemCtrlPass : qir::Pass {
   std::unique_ptr<MemCtrl> memory;
 };
 
-// Asks the operation libraries for an operation for each layer.
+// Creates an operation for each layer, with the operation libraries.
 struct CreateKipuOpPass : qir::Pass {
   explicit CreateKipuOpPass(const KipuOpRegistrationTable& table) : registrations(table) {}
   bool ProvidesResult() const override { return true; }
@@ -51,15 +55,18 @@ struct CreateKipuOpPass : qir::Pass {
   std::vector<KipuOp> operations;  // by the layer's index
 };
 
-// Decides which layers run as one.
+// Groups layers that can run together, tile by tile. What they compute for each other then only
+// needs memory for one tile.
 struct NetworkDeepFusionPass : qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
-  std::vector<std::vector<uint32_t>> groups;  // of layers by their index, in the order of execution
+  // Each group lists the indices of its layers. Groups and layers are in the order of execution.
+  std::vector<std::vector<uint32_t>> groups;
 };
 
-// Cuts the network into tiles, asks for their buffers, and lists what is done for them.
+// Cuts the groups into tiles, requests memory for the tiles, and lists the copies, fills and
+// kernels that process them.
 struct BuildTileJobPass : qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
@@ -67,12 +74,13 @@ struct BuildTileJobPass : qir::Pass {
   TileJobPlan plan;
 };
 
-// Makes the buffers that have been asked for, and fills those of constants.
+// Finds a place for each memory request, creates the buffers of requests and tensors, and fills
+// those of constants.
 struct RunMemoryPlanPass : qir::Pass {
   RunMemoryPlanPass(const CompilerOptions& compilerOptions, const KIPURuntimeConfig& runtimeConfig,
                     platforms::kipu_dev::KIPUMemoryMgr& memoryManager)
       : options(compilerOptions), config(runtimeConfig), manager(memoryManager) {}
-  // Gives all of these buffers back.
+  // Releases the buffers.
   ~RunMemoryPlanPass() override;
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
@@ -80,11 +88,11 @@ struct RunMemoryPlanPass : qir::Pass {
   const CompilerOptions& options;
   const KIPURuntimeConfig& config;
   platforms::kipu_dev::KIPUMemoryMgr& manager;
-  dla::MemoryMap memoryMap;  // of the graph's inputs and outputs
-  std::vector<uint64_t> handles;
+  dla::MemoryMap memoryMap;       // describes the graph's inputs and outputs
+  std::vector<uint64_t> handles;  // the buffers that `manager` has allocated for this pass
 };
 
-// Writes all that the tile jobs list into the batch, and finishes that.
+// Records the listed copies, fills and kernels in the batch, and finishes the batch.
 struct LowerQirToCommandInfoPass : qir::Pass {
   explicit LowerQirToCommandInfoPass(const KIPURuntimeConfig& runtimeConfig)
       : config(runtimeConfig) {}

@@ -14,6 +14,7 @@ namespace {
 using dla::BufferType;
 using dla::MemoryAffinity;
 
+// Creates all buffers of the compilation, and stores them in `memory`.
 class BufferMaker {
  public:
   BufferMaker(RunMemoryPlanPass& pass, MemCtrl& memory) : pass_(pass), memory_(memory) {}
@@ -26,10 +27,10 @@ class BufferMaker {
     }
     const MemoryPlan plan =
         RunMemoryPlan(memory_, pass_.config.l1Capacity, pass_.config.l2Capacity);
-    // Constants and inputs come before what was planned, outputs behind it.
-    const bool isMade = MakeTensors(BufferType::kStatic) && MakeTensors(BufferType::kInput) &&
-                        MakePlanned(plan) && MakeTensors(BufferType::kOutput);
-    if (!isMade) return false;
+    // Buffers are numbered in this order, and handles follow it, too.
+    const bool isComplete = MakeTensors(BufferType::kStatic) && MakeTensors(BufferType::kInput) &&
+                            MakePlanned(plan) && MakeTensors(BufferType::kOutput);
+    if (!isComplete) return false;
     std::sort(placed_.begin(), placed_.end());
     if (pass_.options.showMemorySummary || tuning::kKIPUDumpTempBuffers.Get() ||
         tuning::kKIPUDumpDebugInfo.Get()) {
@@ -40,7 +41,7 @@ class BufferMaker {
   }
 
  private:
-  // Nothing, and a line in the log, when there is no memory.
+  // Returns the buffer's handle. Returns std::nullopt and logs the reason on failure.
   std::optional<uint64_t> Allocate(uint64_t size, BufferType type, MemoryAffinity level) {
     const uint64_t handle = pass_.manager.Allocate(pass_.config, size, type, level);
     if (handle == dla::kNoHandle) return std::nullopt;
@@ -48,17 +49,19 @@ class BufferMaker {
     return handle;
   }
 
-  // Each gets a buffer of its own, in the order in which the graph names them first.
+  // Creates a buffer for each constant (kStatic), graph input or graph output, in the order in
+  // which the layers use them.
   bool MakeTensors(BufferType type) {
     const NetworkInfo& network = memory_.GetNetwork();
     const auto isWanted = [&](Id id) {
       if (type == BufferType::kInput) return network.IsGraphInput(id);
       if (type == BufferType::kOutput) return network.IsGraphOutput(id);
-      return network.IsConstant(id);  // those that operations made have buffers already
+      return network.IsConstant(id);
     };
     for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
       for (const Id id : type == BufferType::kOutput ? network.GetLayerOutputs(layer)
                                                      : network.GetLayerInputs(layer)) {
+        // Proprietary constants, and tensors that another layer uses, have their buffer already.
         if (isWanted(id) && !memory_.HasMemoryObject(id) && !MakeTensor(id, type)) return false;
       }
     }
@@ -74,13 +77,14 @@ class BufferMaker {
     const MemoryObject object = pass_.manager.GetMemoryObject(*handle);
     memory_.SetMemoryObject(id, object);
     placed_.push_back(id);
-    const uint32_t buffer = nextBuffer_++;
-    if (type == BufferType::kStatic) return Fill(object, *AsConstant(&tensor));
+    const uint32_t bufferId = nextBufferId_++;
+    if (type == BufferType::kStatic) return FillConstant(object, *AsConstant(&tensor));
 
+    // Describe inputs and outputs to the compiled network.
     dla::BufferRecord& record = buffers_.emplace_back();
     record.targetSize = size;
     record.handle = *handle;
-    record.id = buffer;
+    record.id = bufferId;
     record.bufferType = type;
     record.memoryAffinity = MemoryAffinity::kDram;
     record.alwaysRebind = true;
@@ -88,20 +92,23 @@ class BufferMaker {
     dla::ObjectEntry& entry = objects_[id];
     entry.objSize = size;
     entry.dims = tensor.shape;
-    entry.bufferId = buffer;
+    entry.bufferId = bufferId;
     entry.dataType = entry.rawDataType = tensor.shape.type;
     return true;
   }
 
-  bool Fill(const MemoryObject& object, const qir::Constant& constant) {
+  bool FillConstant(const MemoryObject& object, const qir::Constant& constant) {
     void* mapped = MapCLBuffer(pass_.config, object.buffer, object.size);
     if (!mapped) return false;
     std::memcpy(mapped, constant.data, constant.size);
     return UnMapCLBuffer(pass_.config, object.buffer, mapped);
   }
 
+  // Creates the buffers of all memory requests.
   bool MakePlanned(const MemoryPlan& plan) {
-    nextBuffer_ += plan.places.size();
+    nextBufferId_ += plan.places.size();
+
+    // L1 and L2 are one buffer each, of which the requests get parts.
     const auto makeArena = [&](uint64_t size, MemoryAffinity level) {
       return size == 0 ? std::optional(dla::kNoHandle)
                        : Allocate(size, BufferType::kTemporary, level);
@@ -110,32 +117,34 @@ class BufferMaker {
                l2 = makeArena(plan.l2Peak, MemoryAffinity::kL2);
     if (!l1 || !l2) return false;
 
-    struct Block {
+    // A buffer in DRAM, and how many requests use it so far.
+    struct DramBuffer {
       uint64_t handle = dla::kNoHandle;
-      uint32_t tenants = 0;
+      uint32_t requestCount = 0;
     };
-    std::vector<Block> blocks(plan.places.size());
-    bool isMade = true;
+    std::vector<DramBuffer> dramBuffers(plan.places.size());  // by the index of the place
+    bool isComplete = true;
     for (const auto& [id, request] : memory_.GetRequests()) {
       if (request.size == 0) continue;
       const auto found = plan.placeOfRequest.find(id);
-      if (found == plan.placeOfRequest.end()) {  // the planner has said so
-        isMade = false;
+      if (found == plan.placeOfRequest.end()) {  // RunMemoryPlan has logged the reason
+        isComplete = false;
         continue;
       }
+
       const MemoryPlan::Place& place = plan.places[found->second];
       const auto origin = static_cast<uint32_t>(place.offset + request.leadingShift);
       const platforms::kipu_dev::KIPUMemoryMgr::Part part = {origin, request.size, request.access,
                                                              request.name};
       MemoryObject object;
       if (place.level == MemoryObject::kDram) {
-        Block& block = blocks[found->second];
-        if (block.tenants == 0) {
+        DramBuffer& buffer = dramBuffers[found->second];
+        if (buffer.requestCount == 0) {
           const auto handle = Allocate(place.size, BufferType::kTemporary, MemoryAffinity::kDram);
           if (!handle) return false;
-          block.handle = *handle;
+          buffer.handle = *handle;
         }
-        object = pass_.manager.AllocateSubBuffer(block.handle, block.tenants++, part);
+        object = pass_.manager.AllocateSubBuffer(buffer.handle, buffer.requestCount++, part);
       } else {
         object = pass_.manager.AllocateArenaBuffer(
             pass_.config, place.level == MemoryObject::kL1 ? *l1 : *l2, part);
@@ -144,13 +153,14 @@ class BufferMaker {
       memory_.SetMemoryObject(id, object);
       placed_.push_back(id);
     }
-    return isMade;
+    return isComplete;
   }
 
   RunMemoryPlanPass& pass_;
   MemCtrl& memory_;
-  std::vector<Id> placed_;
-  uint32_t nextBuffer_ = 0;
+  std::vector<Id> placed_;  // the tensors and requests that have got a buffer
+  uint32_t nextBufferId_ = 0;
+  // The inputs and outputs of the graph, by tensor, and their buffers.
   std::map<uint64_t, dla::ObjectEntry> objects_;
   std::vector<dla::BufferRecord> buffers_;
 };

@@ -5,9 +5,9 @@
 namespace quiren::kipu {
 namespace {
 
-// False, and the reason in the log, when something went wrong before or while the event was waited
-// for.
-bool Finish(const char* function, Status status, ClEvent* event) {
+// Waits for a call of the runtime to finish. `status` is what the call returned, and `event` may be
+// null. Returns false and logs the reason if the call or the waiting failed.
+bool WaitForCall(const char* function, Status status, ClEvent* event) {
   if (status != kSuccess) LogError("[KIPUMemoryMgr] {}() err={}", function, status);
   if (!event) return status == kSuccess;
   const Status waited = clWaitForEvents(1, &event);
@@ -19,23 +19,25 @@ bool Finish(const char* function, Status status, ClEvent* event) {
 }  // namespace
 
 MemoryObject MakeMemoryObject(MemoryObject::Level level, uint32_t size, const Buffer& buffer) {
-  return {level, size, size, buffer, buffer};
+  return {level, /*size=*/size, /*size2=*/size, /*buffer=*/buffer, /*buffer2=*/buffer};
 }
 
 void* MapCLBuffer(const KIPURuntimeConfig& config, const Buffer& buffer, uint32_t size) {
   ClEvent* event = nullptr;
   Status status = kInvalidOperation;
-  void* mapped = clEnqueueMapBuffer(config.queue.get(), buffer.get(), true, kMapReadWrite, 0, size,
-                                    0, nullptr, &event, &status);
-  Finish("MapCLBuffer", status, event);
+  void* mapped = clEnqueueMapBuffer(config.queue.get(), buffer.get(), /*blocking=*/true,
+                                    kMapReadWrite, /*offset=*/0, size, /*waitCount=*/0,
+                                    /*waits=*/nullptr, &event, &status);
+  WaitForCall("MapCLBuffer", status, event);
   return mapped;
 }
 
 bool UnMapCLBuffer(const KIPURuntimeConfig& config, const Buffer& buffer, void* mapped) {
   ClEvent* event = nullptr;
   const Status status =
-      clEnqueueUnmapMemObject(config.queue.get(), buffer.get(), mapped, 0, nullptr, &event);
-  return Finish("UnMapCLBuffer", status, event);
+      clEnqueueUnmapMemObject(config.queue.get(), buffer.get(), mapped, /*waitCount=*/0,
+                              /*waits=*/nullptr, &event);
+  return WaitForCall("UnMapCLBuffer", status, event);
 }
 
 std::string QueryMemObjectName(const Buffer& buffer) {
@@ -51,6 +53,7 @@ std::string GetParentName(const MemoryObject& object) {
   if (object.memoryType == MemoryObject::kL1) return "";
   const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, object.buffer.get(), kBufferParent);
   if (parent && !*parent) return "";
+  // If the runtime doesn't tell the parent, the buffer's own name is better than none.
   if (!parent || clRetainMemObject(*parent) != kSuccess) return GetBufferName(object);
   return QueryMemObjectName(Own(*parent));
 }

@@ -2,25 +2,30 @@
 
 #include "proprietary/backends/kipu/platform/RuntimeConfig.h"
 
-// What the runtime knows of a buffer, and how the host gets at its bytes.
+// Functions for the runtime's buffers, for example to ask for the name of a buffer or to give the
+// CPU access to its content.
 
 namespace quiren::kipu {
 
-// A buffer of the compilation from one that the runtime has just made.
+// `size` is that of `buffer`, in bytes.
 MemoryObject MakeMemoryObject(MemoryObject::Level level, uint32_t size, const Buffer& buffer);
 
-// Null, and the reason in the log, when it can't be mapped.
+// Makes the first `size` bytes of a buffer accessible to the CPU. Returns nullptr and logs the
+// reason on failure. UnMapCLBuffer ends the access.
 void* MapCLBuffer(const KIPURuntimeConfig& config, const Buffer& buffer, uint32_t size);
 bool UnMapCLBuffer(const KIPURuntimeConfig& config, const Buffer& buffer, void* mapped);
 
-// The name that it was created with; nothing when the runtime doesn't tell.
+// Returns the name that the buffer was created with, or an empty text if the runtime doesn't know
+// it.
 std::string QueryMemObjectName(const Buffer& buffer);
 std::string GetBufferName(const MemoryObject& object);
-// Of the buffer that it was carved from, empty without one. Buffers in L1 answer nothing.
+// Returns the name of the buffer that this one is a part of. Returns an empty text for a whole
+// buffer, and for any buffer in L1.
 std::string GetParentName(const MemoryObject& object);
+// Returns where the buffer begins in the buffer that it is a part of, in bytes.
 uint32_t GetBufferOffset(const Buffer& buffer);
 
-// Whether the buffer was named for KIPUDumpTempBuffers.
+// Whether a buffer of this name holds data that KIPUDumpTempBuffers lets developers look at.
 bool HasDumpMark(std::string_view name);
 
 }  // namespace quiren::kipu

@@ -25,7 +25,7 @@ std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr
 std::shared_ptr<const KIPUMemory> KIPUMemory::Allocate(
     const std::shared_ptr<const KIPUEngineBinding>& engine, uint32_t size) {
   const auto [first, second] = kEngineAllocationValues;
-  // An empty buffer has an address, too.
+  // Even an empty buffer needs an address, so allocate at least one byte.
   EngineMemoryRecord* record =
       engine ? engine->cmm_alloc(engine->GetContext(), std::max(size, 1u), first, second) : nullptr;
   if (!record) {
@@ -43,7 +43,8 @@ std::shared_ptr<const KIPUMemory> KIPUMemory::Allocate(
 
 std::shared_ptr<const KIPUMemory> KIPUMemory::Import(
     const std::shared_ptr<const KIPUEngineBinding>& engine, const IoBufferDescriptor& file) {
-  // The library begins at the start of the file.
+  // The library can only map the shared buffer from its start. So map all up to the end of the
+  // range, and add the offset to the addresses.
   const uint64_t end = uint64_t{file.offset} + file.length;
   EngineMemoryRecord* record =
       engine && end <= std::numeric_limits<uint32_t>::max()

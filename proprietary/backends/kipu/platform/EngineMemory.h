@@ -7,11 +7,11 @@
 
 namespace quiren::kipu {
 
-// The library that the KIPU's memory comes from.
+// The functions of the library that allocates memory for the KIPU.
 class KIPUEngineBinding {
  public:
-  // Null, and the reason in the log, when it isn't there or isn't complete. The context is that of
-  // the accelerator system's engine, if there is one.
+  // Returns nullptr and logs the reason if the library can't be opened or lacks a function.
+  // `context` is that of the accelerator system's engine, or null if there is none.
   static std::shared_ptr<const KIPUEngineBinding> Open(std::shared_ptr<void> context);
 
   void* GetContext() const { return context_.get(); }
@@ -24,16 +24,16 @@ class KIPUEngineBinding {
   std::shared_ptr<void> context_;
 };
 
-// Memory that the host and the KIPU see.
+// Memory that both the CPU and the KIPU can access.
 class KIPUMemory {
  public:
-  // These answer null, and leave the reason in the log, when there is no memory.
+  // Allocate and Import return nullptr and log the reason on failure. Sizes are in bytes.
   static std::shared_ptr<const KIPUMemory> Allocate(
       const std::shared_ptr<const KIPUEngineBinding>& engine, uint32_t size);
-  // A range of a caller's file.
+  // Maps a part of a shared buffer that the application passed as a file descriptor.
   static std::shared_ptr<const KIPUMemory> Import(
       const std::shared_ptr<const KIPUEngineBinding>& engine, const IoBufferDescriptor& file);
-  // What another accelerator has, who also keeps it.
+  // Refers to memory of another accelerator, which has to keep it alive.
   static std::shared_ptr<const KIPUMemory> Wrap(void* host, uint32_t deviceAddress, uint32_t size);
 
   const EngineMemoryRecord& GetRecord() const { return record_; }
@@ -42,14 +42,16 @@ class KIPUMemory {
   }
   bool IsImported() const { return isImported_; }
 
-  // False when it fails. Memory of another accelerator is that one's to flush.
+  // Flush makes the CPU's writes visible to the KIPU, Invalidate the KIPU's writes to the CPU. Both
+  // return false on failure. They do nothing for memory of another accelerator, which does this
+  // itself.
   bool Flush() const;
   bool Invalidate() const;
 
  private:
   std::shared_ptr<const KIPUEngineBinding> engine_;
-  std::shared_ptr<EngineMemoryRecord> owned_;  // the library's own record
-  EngineMemoryRecord record_;
+  std::shared_ptr<EngineMemoryRecord> owned_;  // the library's record; null for wrapped memory
+  EngineMemoryRecord record_;                  // describes the part that this object stands for
   bool isImported_ = false;
 };
 

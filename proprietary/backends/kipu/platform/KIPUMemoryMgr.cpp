@@ -14,6 +14,8 @@ using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
 namespace {
 
+// Returns what the names of buffers of this type begin with. PatternWrapper recognises "GI_" and
+// "GO_", the graph's inputs and outputs.
 const char* GetNamePrefix(dla::BufferType type) {
   static constexpr const char* kPrefixes[] = {"UT_", "GI_", "GO_", "TT_", "ST_", "CT_"};
   return kPrefixes[static_cast<uint8_t>(type)];
@@ -25,6 +27,7 @@ Buffer CreateBuffer(const KIPURuntimeConfig& config, uint64_t flags, uint32_t si
   return Own(clCreateBufferVYK(config.context.get(), flags, size, nullptr, &status, name.c_str()));
 }
 
+// Creates a buffer for a part of another buffer.
 Buffer CarveBuffer(const MemoryObject& whole, uint64_t flags, const KIPUMemoryMgr::Part& part,
                    const std::string& name, Status& status) {
   status = kInvalidOperation;
@@ -33,9 +36,12 @@ Buffer CarveBuffer(const MemoryObject& whole, uint64_t flags, const KIPUMemoryMg
                                   name.c_str()));
 }
 
-// Of buffers that are written, read, or both.
-uint64_t GetAccessFlag(uint32_t access) { return access == 1 ? 2 : access == 2 ? 4 : 1; }
-constexpr uint64_t kOffChip = 0x1000;
+// Returns the runtime's flag for a RequestAccess.
+uint64_t GetAccessFlag(uint32_t access) {
+  constexpr uint64_t kReadWriteFlag = 1, kWriteOnlyFlag = 2, kReadOnlyFlag = 4;
+  return access == 1 ? kWriteOnlyFlag : access == 2 ? kReadOnlyFlag : kReadWriteFlag;
+}
+constexpr uint64_t kOutsideL1Flag = 0x1000;
 
 }  // namespace
 
@@ -80,6 +86,7 @@ uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::Memor
 
 bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
                                        const IoBufferDescriptor* descriptor, uint64_t) {
+  // Copy what is known of the buffer, so that the lock isn't held during the slow calls below.
   FrontendBuffer buffer;
   std::function<bool()> callback;
   {
@@ -94,35 +101,40 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
     if (registered != callbacks_.end()) callback = registered->second;
   }
 
-  std::shared_ptr<const KIPUMemory> moved;
+  // Use the caller's memory directly if it belongs to another accelerator or is a shared buffer.
+  std::shared_ptr<const KIPUMemory> newMemory;
   if (descriptor) {
-    if (const auto other = kolvex::KolvexTransit::Read(*descriptor)) {
-      moved = KIPUMemory::Wrap(address, static_cast<uint32_t>(other->deviceAddress), other->size);
+    if (const auto transit = kolvex::KolvexTransit::Read(*descriptor)) {
+      newMemory =
+          KIPUMemory::Wrap(address, static_cast<uint32_t>(transit->deviceAddress), transit->size);
     } else if (descriptor->IsFile() && descriptor->length >= buffer.size) {
-      moved = KIPUMemory::Import(engine_, *descriptor);
-      if (!moved) {
+      newMemory = KIPUMemory::Import(engine_, *descriptor);
+      if (!newMemory) {
         LogError("[KIPUMemoryMgr] HintFrontendBuffer() import fail. fd:{} size:{}", descriptor->fd,
                  descriptor->length);
       }
     }
   }
-  // What can't be used in place is copied by the runtime, but never to where the last caller was.
+
+  // Otherwise the data will be copied to or from this buffer's own memory. If the buffer still
+  // stands for shared memory of an earlier caller, allocate new memory.
   const bool isOwn = buffer.memory && !buffer.memory->IsImported();
-  if (!moved && isOwn) return true;
-  if (!moved) {
-    moved = KIPUMemory::Allocate(engine_, buffer.size);
-    if (!moved) LogError("[KIPUMemoryMgr] HintFrontendBuffer() allocate host fail.");
+  if (!newMemory && isOwn) return true;
+  if (!newMemory) {
+    newMemory = KIPUMemory::Allocate(engine_, buffer.size);
+    if (!newMemory) LogError("[KIPUMemoryMgr] HintFrontendBuffer() allocate host fail.");
   }
   {
     const std::lock_guard lock(mutex_);
-    frontendBuffers_[handle].memory = moved;
+    frontendBuffers_[handle].memory = newMemory;
   }
-  if (!moved) return false;
+  if (!newMemory) return false;
+
   if (callback) return callback();
   if (HwConfig::IsKolvexV2()) {
     LogError("[KIPUMemoryMgr] HintFrontendBuffer() find FN fail. handle:{}", handle);
   }
-  return moved->GetHost() != nullptr;
+  return newMemory->GetHost() != nullptr;
 }
 
 std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::FindMemory(uint64_t handle, const char* function) {
@@ -191,16 +203,16 @@ uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint64_t size,
   const std::string name = GetNamePrefix(type) + std::to_string(handle);
   Status status;
   Buffer buffer;
-  auto place = MemoryObject::Level{static_cast<uint32_t>(level)};
-  if (place == MemoryObject::kL1 || place == MemoryObject::kL2) {
-    buffer = CreateBuffer(config, place == MemoryObject::kL1 ? kL1Buffer : kL2Buffer, size, name,
-                          status);
+  auto actualLevel = MemoryObject::Level{static_cast<uint32_t>(level)};
+  if (actualLevel == MemoryObject::kL1 || actualLevel == MemoryObject::kL2) {
+    buffer = CreateBuffer(config, actualLevel == MemoryObject::kL1 ? kL1Buffer : kL2Buffer, size,
+                          name, status);
     if (!buffer) LogError("[KIPUMemoryMgr] Allocate() L1/L2 err={}", status);
   }
   if (!buffer) {
     const bool isOperand = type == dla::BufferType::kInput || type == dla::BufferType::kOutput;
     const bool isScratch = type == dla::BufferType::kTemporary;
-    place = MemoryObject::kDram;
+    actualLevel = MemoryObject::kDram;
     buffer = CreateBuffer(config,
                           isOperand   ? kOperandBuffer
                           : isScratch ? kScratchBuffer
@@ -213,7 +225,8 @@ uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint64_t size,
   }
   const std::lock_guard lock(mutex_);
   deviceBuffers_.emplace(
-      handle, DeviceBuffer{MakeMemoryObject(place, static_cast<uint32_t>(size), buffer), name});
+      handle,
+      DeviceBuffer{MakeMemoryObject(actualLevel, static_cast<uint32_t>(size), buffer), name});
   return handle;
 }
 
@@ -240,22 +253,22 @@ MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config,
   if (!whole.buffer) {
     LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", handle);
   } else {
-    const uint64_t offChip = whole.memoryType == MemoryObject::kL1 ? 0 : kOffChip;
+    const uint64_t levelFlag = whole.memoryType == MemoryObject::kL1 ? 0 : kOutsideL1Flag;
     Status status;
     const Buffer buffer =
-        CarveBuffer(whole, GetAccessFlag(part.access) | offChip, part, name, status);
+        CarveBuffer(whole, GetAccessFlag(part.access) | levelFlag, part, name, status);
     if (buffer) {
       return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
     }
     LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
   }
-  return AllocateBuffer(config, {0, part.size, part.access, name});
+  return AllocateBuffer(config, {/*origin=*/0, part.size, part.access, name});
 }
 
 MemoryObject KIPUMemoryMgr::AllocateBuffer(const KIPURuntimeConfig& config, const Part& part) {
   Status status;
-  const Buffer buffer =
-      CreateBuffer(config, GetAccessFlag(part.access) | kOffChip, part.size, part.name, status);
+  const Buffer buffer = CreateBuffer(config, GetAccessFlag(part.access) | kOutsideL1Flag, part.size,
+                                     part.name, status);
   if (buffer) return MakeMemoryObject(MemoryObject::kDram, part.size, buffer);
   LogError("[KIPUMemoryMgr] AllocateBuffer() DRAM err={}", status);
   return {};
@@ -275,7 +288,8 @@ MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, c
   const std::string name = fmt::format("{}_{}_{}", whole.name, index, part.name);
   uint64_t flags = GetAccessFlag(part.access);
   if (whole.object.memoryType != MemoryObject::kL1) {
-    flags |= kOffChip;
+    flags |= kOutsideL1Flag;
+    // Developers can only look at a part that is an argument of the pattern.
     if (tuning::kKIPUDumpTempBuffers.Get() && HasDumpMark(name)) flags |= kNamedBuffer;
   }
   Status status;

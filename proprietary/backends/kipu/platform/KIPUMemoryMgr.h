@@ -12,10 +12,13 @@
 
 namespace quiren::platforms::kipu_dev {
 
-// The buffers of a KIPU. Those of results are memory that host and KIPU see, or a caller's; code is
-// plain host memory. While a network is compiled, it also keeps buffers of the runtime.
+// Manages the buffers of the KIPU. There are three kinds:
+//   - frontend buffers, for the inputs and outputs of a compiled network: memory that the CPU and
+//     the KIPU share, allocated here or provided by the application;
+//   - code buffers, for patterns: ordinary memory of the CPU;
+//   - device buffers, for a network that is being compiled: buffers of the KIPU's runtime.
 //
-// Stands concurrent use: the caller's thread prepares one result while a worker runs another.
+// Several threads may use a manager: one can prepare a compiled network while another one runs.
 class KIPUMemoryMgr : public IonMemoryManager {
  public:
   KIPUMemoryMgr(const RuntimeSettings* settings,
@@ -33,31 +36,36 @@ class KIPUMemoryMgr : public IonMemoryManager {
   bool InvalidateBuffer(uint64_t handle) override;
   bool IsION(uint64_t handle) override;
 
-  // What patterns get of a result's buffer. Null, and a line in the log, without such a buffer.
+  // Returns the memory of a frontend buffer. Returns nullptr and logs an error if there is no such
+  // buffer.
   std::shared_ptr<const kipu::KIPUMemory> GetFrontendMemory(uint64_t handle);
-  // Called whenever a buffer has moved; false when it can't be used there. The first one stays.
+  // Sets the function that is called whenever a frontend buffer has got other memory. It returns
+  // false if that memory can't be used. Only the first callback of a buffer counts.
   void SetFrontendCallback(uint64_t handle, std::function<bool()> callback);
   const std::shared_ptr<const kipu::KIPUEngineBinding>& GetEngine() const { return engine_; }
 
-  // Buffers of a compilation. Those of L1 and L2 lie in DRAM when the runtime refuses them. The
-  // type is the first part of the name, which patterns know the buffer by.
+  // Allocates a device buffer. If the runtime has no room in L1 or L2, the buffer lies in DRAM. Its
+  // name, which the pattern refers to, begins with an abbreviation of `type`.
   uint64_t Allocate(const kipu::KIPURuntimeConfig& config, uint64_t size, dla::BufferType type,
                     dla::MemoryAffinity level);
   kipu::MemoryObject GetMemoryObject(uint64_t handle);
   std::optional<std::string> FindBufferName(uint64_t handle);
-  // A part of such a buffer; an empty object, and a line in the log, when there is none.
+
+  // A part of a device buffer.
   struct Part {
-    uint32_t origin, size;
-    uint32_t access;  // as in MemoryController::AddMemoryRequest
+    uint32_t origin, size;  // in bytes
+    uint32_t access;        // as in MemoryController::AddMemoryRequest
     std::string name;
   };
-  // The part may be shared in time with others,
+  // Makes a buffer of a part of `arena`, the device buffer that stands for all of L1 or L2. If that
+  // fails, the buffer lies in DRAM. Returns an empty object and logs the reason if that fails, too.
   kipu::MemoryObject AllocateArenaBuffer(const kipu::KIPURuntimeConfig& config, uint64_t arena,
                                          const Part& part);
-  // or is the `index`th one that has the whole buffer.
+  // Makes a buffer of a part of a device buffer that several memory requests use one after the
+  // other. `index` counts them. Returns an empty object and logs the reason on failure.
   kipu::MemoryObject AllocateSubBuffer(uint64_t buffer, uint32_t index, const Part& part);
 
-  // Gives a buffer of a compilation back, or code.
+  // Releases a device buffer or a code buffer.
   void Release(uint64_t handle);
   size_t CountDeviceBuffers();
   size_t CountCodeBuffers();
@@ -68,12 +76,13 @@ class KIPUMemoryMgr : public IonMemoryManager {
     std::string name;
   };
   struct FrontendBuffer {
-    std::shared_ptr<const kipu::KIPUMemory> memory;  // null when there was none to be had
-    uint32_t size;                                   // as it was first asked for
+    std::shared_ptr<const kipu::KIPUMemory> memory;  // nullptr if the last allocation failed
+    uint32_t size;                                   // in bytes, as requested from Allocate
   };
 
-  // Null, and a line in the log, without such a buffer.
+  // Does the same as GetFrontendMemory. `function` is the caller's name, for the error message.
   std::shared_ptr<const kipu::KIPUMemory> FindMemory(uint64_t handle, const char* function);
+  // Creates a buffer in DRAM. `part.origin` doesn't count.
   kipu::MemoryObject AllocateBuffer(const kipu::KIPURuntimeConfig& config, const Part& part);
   uint64_t TakeHandle();
 

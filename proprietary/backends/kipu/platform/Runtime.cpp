@@ -16,8 +16,8 @@ void* FindEntryPoint(const char* name) {
   const std::lock_guard lock(mutex);
   if (!library) library.Reset(util::DynamicLibrary::Open("libkipu_runtime_pub.vyk.so"));
   if (!library) std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
-  // Without the library one line is enough. The first question that anybody asks has always had
-  // two.
+  // If the library is missing, the line above is enough. Only for clGetPlatformIDs, which is always
+  // called first, the log has always had the line below, too.
   if (!library && name != std::string_view("clGetPlatformIDs")) return nullptr;
   void* function = library.GetSymbol(name, false);
   if (!function) {
@@ -26,7 +26,8 @@ void* FindEntryPoint(const char* name) {
   return function;
 }
 
-static bool IsCounted(ClDevice* device) {
+// Whether the device has a reference count: whether its platform implements OpenCL 1.2 or later.
+static bool HasReferenceCount(ClDevice* device) {
   const auto platform = GetValue<ClPlatform*>(clGetDeviceInfo, device, kDevicePlatform);
   if (!platform || !*platform) return false;
   const std::string version = GetText(clGetPlatformInfo, *platform, kPlatformVersion).value_or("");
@@ -36,7 +37,8 @@ static bool IsCounted(ClDevice* device) {
 }
 
 std::shared_ptr<ClDevice> HoldDevice(ClDevice* device) {
-  if (!device || !IsCounted(device)) return {std::shared_ptr<ClDevice>(), device};
+  // Without a reference count, the result refers to the device, but doesn't release it.
+  if (!device || !HasReferenceCount(device)) return {std::shared_ptr<ClDevice>(), device};
   clRetainDevice(device);
   return {device, [](ClDevice* held) { clReleaseDevice(held); }};
 }

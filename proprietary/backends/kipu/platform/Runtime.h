@@ -9,12 +9,13 @@
 
 namespace quiren::kipu {
 
-// A function of the KIPU's runtime, under its own name. The library is opened by the first call of
-// any of them. What it lacks answers kInvalidOperation, or null.
+// A function of the KIPU's runtime. It is called like the function itself. The first call opens the
+// library. If the function doesn't exist, a call returns kInvalidOperation or a null handle.
 template <class Function>
 class EntryPoint;
 
-// Null, and a line on the standard error stream, when there is none.
+// Returns the address of a function in the runtime. Returns nullptr and writes a line to the
+// standard error stream if it doesn't exist.
 void* FindEntryPoint(const char* name);
 
 template <class Result, class... Args>
@@ -29,7 +30,8 @@ class EntryPoint<Result(Args...)> {
   }
 
   using Function = Result(Args...);
-  // For tests that look at calls, or want one to fail. Answers what has been called until now.
+  // Lets later calls go to `function`, so that a test can observe them or make them fail. Returns
+  // the function that was called before.
   Function* Redirect(Function* function) const {
     Find();
     return function_.exchange(function);
@@ -61,15 +63,17 @@ struct ReleaseHandle {
   void operator()(ClBatchEvent* handle) const { clReleaseBatchEventVYK(handle); }
 };
 
-// Takes over a handle that the caller has to release.
+// Releases `handle` together with the last copy of the result.
 template <class T>
 std::shared_ptr<T> Own(T* handle) {
   return handle ? std::shared_ptr<T>(handle, ReleaseHandle()) : nullptr;
 }
-// One of a list, which belongs to its platform. Only since OpenCL 1.2 devices are counted.
+// Keeps a device that clGetDeviceIDs returned. Devices have a reference count since OpenCL 1.2; in
+// earlier versions, they exist as long as their platform.
 std::shared_ptr<ClDevice> HoldDevice(ClDevice* device);
 
-// What `ask` (such as clGetDeviceInfo) knows, without the NUL at its end.
+// GetText and GetValue return a piece of information about `handle`. `ask` is the function to call,
+// such as clGetDeviceInfo, and `item` the information's code. Both return std::nullopt on failure.
 template <class T, class... Args>
 std::optional<std::string> GetText(const EntryPoint<Status(T*, Args...)>& ask, T* handle,
                                    uint32_t item) {

@@ -7,6 +7,8 @@
 
 namespace quiren::kipu {
 
+// Returns how many bytes of L1 the compiler may use. A `reserved` of 0 means that the runtime's
+// needs aren't known yet. Then a larger part stays free.
 static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
   if (reserved > size) return 0;
   const auto percent = static_cast<uint32_t>(reserved == 0 ? tuning::kKIPUL1MemHeuristic.Get()
@@ -15,15 +17,15 @@ static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
 }
 
 std::optional<KIPURuntimeConfig> KIPURuntimeConfig::Create(const DeviceLimits& limits,
-                                                           uint32_t reservedL1,
-                                                           bool keepsOrder) {
+                                                           uint32_t reservedL1, bool keepsOrder) {
   KIPURuntimeConfig config;
   static_cast<DeviceLimits&>(config) = limits;
   ClDevice* device = limits.device.get();
-  Status status = kInvalidOperation;  // of what isn't there
+  Status status = kInvalidOperation;  // stays if the runtime lacks one of these functions
   config.context = Own(clCreateContext(nullptr, 1, &device, nullptr, nullptr, &status));
   config.queue = Own(clCreateCommandQueue(config.context.get(), device, 0, &status));
-  // What is dumped has to stay in its place until the end.
+  // Commands also run in order if developers want to look at temporary buffers, which must keep
+  // their content until the end.
   const bool isOutOfOrder =
       !keepsOrder && tuning::kKIPUBatchOutOfOrder.Get() && !tuning::kKIPUDumpTempBuffers.Get();
   const uint64_t properties = isOutOfOrder ? kOutOfOrder : 0;

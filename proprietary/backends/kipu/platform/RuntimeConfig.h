@@ -4,18 +4,19 @@
 
 namespace quiren::kipu {
 
-// A KIPU, and what it has of memory on the chip, in bytes.
+// A KIPU and its memory on the chip. Sizes and alignments are in bytes.
 struct DeviceLimits {
   std::shared_ptr<ClDevice> device;
   uint32_t l1Alignment = 1, l2Alignment = 1;
   uint32_t l1Size = 0, l2Size = 0;
 };
 
-// What one run of the passes records into, and the memory that it may plan with.
+// The runtime's objects for one compilation, with the batch that it records, and how much memory on
+// the chip it may use.
 struct KIPURuntimeConfig : DeviceLimits {
-  // Nothing, and the reason in the log, when there is no batch. `reservedL1` is what the runtime
-  // itself needs of L1, as far as that is known. Commands run one by one where the batch keeps its
-  // order.
+  // Returns std::nullopt and logs the reason if the runtime can't create a batch. `reservedL1` is
+  // how many bytes of L1 the runtime needs itself, or 0 if that isn't known yet. With `keepsOrder`,
+  // the commands of the batch run one after the other.
   static std::optional<KIPURuntimeConfig> Create(const DeviceLimits& limits, uint32_t reservedL1,
                                                  bool keepsOrder = false);
 
@@ -24,7 +25,7 @@ struct KIPURuntimeConfig : DeviceLimits {
   std::shared_ptr<ClContext> context;
   std::shared_ptr<ClQueue> queue;
   std::shared_ptr<ClBatch> batch;
-  uint32_t l1Capacity = 0, l2Capacity = 0;
+  uint32_t l1Capacity = 0, l2Capacity = 0;  // in bytes
 };
 
 }  // namespace quiren::kipu

@@ -7,59 +7,65 @@ class NeedsCollector {
  public:
   NeedsCollector(const TileContext& context, OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
-    AddBorders(fusion.inputOps, &NetworkInfo::GetLayerInputs, fusion.inputs);
-    AddBorders(fusion.outputOps, &NetworkInfo::GetLayerOutputs, fusion.outputs);
+    AddSharedTensors(fusion.inputOps, &NetworkInfo::GetLayerInputs, fusion.inputs);
+    AddSharedTensors(fusion.outputOps, &NetworkInfo::GetLayerOutputs, fusion.outputs);
   }
 
   void Run() {
     for (uint32_t i = 0; i < fusion_.tileJobs.size(); ++i) {
       for (const TileJob& job : fusion_.tileJobs[i]) {
-        for (const TensorTile& tile : job.inputs) Add(i, tile);
-        for (const TensorTile& tile : job.outputs) Add(i, tile);
+        for (const TensorTile& tile : job.inputs) AddTile(i, tile);
+        for (const TensorTile& tile : job.outputs) AddTile(i, tile);
       }
     }
-    for (auto& [tensor, border] : borders_) {
-      if (border.isCut) {
+
+    for (auto& [tensor, shared] : sharedTensors_) {
+      if (shared.isCut) {
         fusion_.tiledIO = true;
-        if (!border.ping.empty()) fusion_.pingPitches[tensor] = std::move(border.ping);
-        if (!border.pong.empty()) fusion_.pongPitches[tensor] = std::move(border.pong);
-      } else if (border.isPreloaded) {
+        if (!shared.ping.empty()) fusion_.pingPitches[tensor] = std::move(shared.ping);
+        if (!shared.pong.empty()) fusion_.pongPitches[tensor] = std::move(shared.pong);
+      } else if (shared.isPreloaded) {
         fusion_.preloadSizes[tensor] = context_.GetByteSize(fusion_.opShapes.at(tensor), tensor);
       }
     }
   }
 
  private:
-  // A tensor that the fusion shares with others.
-  struct Border {
+  // An input or output of the fusion.
+  struct SharedTensor {
     const Shape* fullShape = nullptr;
-    // What is cut in one tile moves in all of them, also where a tile is as large as the tensor.
-    bool isCut = false, isPreloaded = false;
-    Shape ping, pong;  // the largest extents of buffers in tiles with an even and an odd number
+    // Whether any tile is smaller than the tensor. Then the tensor is streamed in all tiles, even
+    // in those that are as large as the tensor.
+    bool isCut = false;
+    bool isPreloaded = false;
+    Shape ping, pong;  // the largest extents of the buffers for even and for odd tiles
   };
 
-  void AddBorders(const std::vector<uint32_t>& ops,
-                  const std::vector<Id>& (NetworkInfo::*getTensors)(int32_t) const,
-                  const std::vector<Id>& shared) {
+  // Adds those inputs or outputs of `ops` that are in `shared`.
+  void AddSharedTensors(const std::vector<uint32_t>& ops,
+                        const std::vector<Id>& (NetworkInfo::*getTensors)(int32_t) const,
+                        const std::vector<Id>& shared) {
     for (const uint32_t op : ops) {
       for (const Id tensor : (context_.network.*getTensors)(op)) {
-        if (!Contains(shared, tensor) || borders_.count(tensor) != 0) continue;
-        Border& border = borders_[tensor];
-        border.fullShape = &context_.network.GetFullShape(tensor);
-        border.isPreloaded = IsWorthPreloading(tensor, op);
+        if (!Contains(shared, tensor) || sharedTensors_.count(tensor) != 0) continue;
+        SharedTensor& added = sharedTensors_[tensor];
+        added.fullShape = &context_.network.GetFullShape(tensor);
+        added.isPreloaded = IsWorthPreloading(tensor, op);
       }
     }
   }
 
-  void Add(uint32_t index, const TensorTile& tile) {
+  void AddTile(uint32_t tileIndex, const TensorTile& tile) {
     Widen(fusion_.opShapes[tile.tensor], tile.pitch);
     if (HasNonZero(tile.saveData)) Widen(fusion_.saveDataSizes[tile.tensor], tile.saveData);
-    Border* border = Find(borders_, tile.tensor);
-    if (!border) return;
-    border->isCut |= tile.tileShape != *border->fullShape;
-    // A buffer in which rows have gaps is never the tensor's own.
-    border->isPreloaded |= tile.preload || tile.tileShape != tile.pitch;
-    Widen(index % 2 == 0 ? border->ping : border->pong, tile.pitch);
+    SharedTensor* shared = FindValue(sharedTensors_, tile.tensor);
+    if (!shared) return;
+
+    shared->isCut |= tile.tileShape != *shared->fullShape;
+    // The whole tensor has no gaps between its rows. If the kernel wants gaps or a border, the
+    // tensor has to be copied to another buffer.
+    shared->isPreloaded |= tile.preload || tile.tileShape != tile.pitch;
+    Widen(tileIndex % 2 == 0 ? shared->ping : shared->pong, tile.pitch);
   }
 
   bool IsWorthPreloading(Id tensor, uint32_t op) const {
@@ -72,7 +78,7 @@ class NeedsCollector {
 
   const TileContext& context_;
   OpFusionConfig& fusion_;
-  std::map<Id, Border> borders_;
+  std::map<Id, SharedTensor> sharedTensors_;
 };
 
 }  // namespace

@@ -6,27 +6,32 @@
 namespace quiren::kipu {
 namespace {
 
-Lifespan Join(uint32_t a, uint32_t b) {
+// Returns the lifespan that begins and ends with these two operations, whichever comes first.
+Lifespan MakeLifespan(uint32_t a, uint32_t b) {
   return {static_cast<int32_t>(std::min(a, b)), static_cast<int32_t>(std::max(a, b))};
 }
 
-// While the operation runs, and the one before it in the fusion.
+// Returns the lifespan of memory that is reserved for `op` and for the operation before it in the
+// fusion. During the latter, the memory can be filled.
 Lifespan GetShortLifespan(const OpFusionConfig& fusion, uint32_t op) {
   const auto found = std::find(fusion.ops.begin(), fusion.ops.end(), op);
-  return Join(op, found == fusion.ops.begin() ? op : *std::prev(found));
+  return MakeLifespan(op, found == fusion.ops.begin() ? op : *std::prev(found));
 }
 
-// Chooses which of the operations' constants are brought in, and for how long, by what the
-// requests so far leave free.
+// Decides which proprietary constants of a fusion are preloaded, and whether their buffers exist as
+// long as the fusion runs or only for a short lifespan. That depends on how much of L1 and L2 is
+// free.
 class ConstantChooser {
  public:
-  // `memory` has what is alive while the fusion runs.
+  // `memory` holds the requests that are alive while the fusion runs.
   ConstantChooser(const TileContext& context, const MemCtrl& memory, const OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {
     const KIPURuntimeConfig& config = context.config;
     const std::vector<LayerMemory> used =
         GetMemoryByLayer(memory, RunMemoryPlan(memory, config.l1Capacity, config.l2Capacity));
     const auto subtract = [](uint64_t a, uint64_t b) { return a - std::min(a, b); };
+
+    // What is free in L2 during all operations can hold constants for the whole fusion.
     sharedL2_ = config.l2Capacity;
     for (const uint32_t op : fusion.ops) {
       free_[op] = {subtract(config.l1Capacity, used[op].l1),
@@ -34,17 +39,20 @@ class ConstantChooser {
       sharedL2_ = std::min(sharedL2_, free_[op].l2);
     }
     for (auto& [op, free] : free_) {
-      free = {Reserve(free.l1, config.l1Alignment),
-              Reserve(free.l2 - sharedL2_, config.l2Alignment)};
+      free = {GetUsablePart(free.l1, config.l1Alignment),
+              GetUsablePart(free.l2 - sharedL2_, config.l2Alignment)};
     }
-    sharedL2_ = Reserve(sharedL2_, config.l2Alignment);
+    sharedL2_ = GetUsablePart(sharedL2_, config.l2Alignment);
   }
 
+  // Removes the constants from `preloads` that stay where they are.
   void Run(std::map<Id, PreloadBuffer>& preloads) {
     for (const uint32_t op : fusion_.ops) {
       for (const Id tensor : context_.network.GetProprietaryConsts(op)) {
-        PreloadBuffer* buffer = Find(preloads, tensor);
-        if (buffer && !Choose(op, fusion_.preloadSizes.at(tensor), *buffer)) preloads.erase(tensor);
+        PreloadBuffer* buffer = FindValue(preloads, tensor);
+        if (buffer && !FindRoom(op, fusion_.preloadSizes.at(tensor), *buffer)) {
+          preloads.erase(tensor);
+        }
       }
     }
   }
@@ -53,27 +61,30 @@ class ConstantChooser {
   static uint64_t AlignUp(uint64_t size, uint32_t alignment) {
     return (size + alignment - 1) / alignment * alignment;
   }
-  // Some is left for others.
-  static uint64_t Reserve(uint64_t size, uint32_t alignment) {
+  // Returns 80 % of the free memory, aligned down. The rest is left for other buffers.
+  static uint64_t GetUsablePart(uint64_t size, uint32_t alignment) {
     return size * 8 / 10 / alignment * alignment;
   }
 
-  // False: it stays where it is.
-  bool Choose(uint32_t op, uint64_t size, PreloadBuffer& buffer) {
-    const uint64_t l1 = AlignUp(size, context_.config.l1Alignment),
-                   l2 = AlignUp(size, context_.config.l2Alignment);
-    if (l2 <= sharedL2_) {
-      sharedL2_ -= l2;
+  // Decides where a constant of `op` goes. Returns false if there is no room for it.
+  bool FindRoom(uint32_t op, uint64_t size, PreloadBuffer& buffer) {
+    const uint64_t l1Size = AlignUp(size, context_.config.l1Alignment),
+                   l2Size = AlignUp(size, context_.config.l2Alignment);
+    if (l2Size <= sharedL2_) {
+      sharedL2_ -= l2Size;
       return true;
     }
-    if (std::max(l1, l2) > context_.keys.maxReusePreload) return false;
+
+    if (std::max(l1Size, l2Size) > context_.keys.maxReusePreload) return false;
     const Lifespan span = GetShortLifespan(fusion_, op);
     buffer.shortLifespan = true;
-    buffer.prefersL1 = Take(span, &LayerMemory::l1, l1);
-    return buffer.prefersL1 || Take(span, &LayerMemory::l2, l2);
+    buffer.prefersL1 = TakeFree(span, &LayerMemory::l1, l1Size);
+    return buffer.prefersL1 || TakeFree(span, &LayerMemory::l2, l2Size);
   }
 
-  bool Take(Lifespan span, uint64_t LayerMemory::*level, uint64_t size) {
+  // Takes `size` bytes of L1 or L2 during the first and the last layer of a short lifespan. Returns
+  // false if one of them has too little left.
+  bool TakeFree(Lifespan span, uint64_t LayerMemory::*level, uint64_t size) {
     uint64_t &first = free_[span.first].*level, &last = free_[span.last].*level;
     if (std::min(first, last) < size) return false;
     first -= size;
@@ -83,8 +94,8 @@ class ConstantChooser {
 
   const TileContext& context_;
   const OpFusionConfig& fusion_;
-  std::map<uint32_t, LayerMemory> free_;  // by operation, beyond what all of them have
-  uint64_t sharedL2_ = 0;
+  std::map<uint32_t, LayerMemory> free_;  // free bytes during each operation, without `sharedL2_`
+  uint64_t sharedL2_ = 0;                 // free bytes of L2 during the whole fusion
 };
 
 }  // namespace
@@ -106,7 +117,7 @@ bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
     return false;
   }
   const auto [first, last] = std::minmax_element(fusion.ops.begin(), fusion.ops.end());
-  span_ = Join(*first, *last);
+  fusionSpan_ = MakeLifespan(*first, *last);
   FusionBuffers& buffers = fusions.emplace_back();
   RequestStreamed("PING", fusion.pingPitches, buffers.ping);
   RequestStreamed("PONG", fusion.pongPitches, buffers.pong);
@@ -115,7 +126,7 @@ bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   RequestInner(fusion);
   RequestKept(fusion);
   RequestPreloads(fusion);
-  return isSound_;
+  return hasOnlyValidSizes_;
 }
 
 Id BufferPlanner::Request(const std::string& name, uint64_t size, Lifespan span, uint32_t type,
@@ -123,7 +134,7 @@ Id BufferPlanner::Request(const std::string& name, uint64_t size, Lifespan span,
   if (size == 0) return kNoId;
   if (size > std::numeric_limits<uint32_t>::max()) {
     LogError("[KPIU Tiling] no buffer has room for {}, {} bytes", name, size);
-    isSound_ = false;
+    hasOnlyValidSizes_ = false;
     return kNoId;
   }
   return memory_.CreateMemoryRequest(size, span.first, span.last, type, kReadWrite, name, shift);
@@ -131,15 +142,18 @@ Id BufferPlanner::Request(const std::string& name, uint64_t size, Lifespan span,
 
 void BufferPlanner::RequestStreamed(const char* name, const std::map<Id, Shape>& pitches,
                                     std::map<Id, Id>& ids) {
+  constexpr uint64_t kPrefersL1 = 1, kPrefersL2 = 2;
   const uint64_t preference = context_.keys.pingPongPreference;
-  const uint32_t type = preference == 1 ? kL1First : preference == 2 ? kL2ThenL1 : kDramOnly;
+  const uint32_t type = preference == kPrefersL1   ? kL1First
+                        : preference == kPrefersL2 ? kL2ThenL1
+                                                   : kDramOnly;
   for (const auto& [tensor, pitch] : pitches) {
-    ids[tensor] = Request(fmt::format("FUSION_{}_{}_TID_{}", fusions.size() - 1, name, tensor),
-                          context_.GetByteSize(pitch, tensor), span_, type, GetShift(tensor));
+    ids[tensor] =
+        Request(fmt::format("FUSION_{}_{}_TID_{}", fusions.size() - 1, name, tensor),
+                context_.GetByteSize(pitch, tensor), fusionSpan_, type, GetLeadingShift(tensor));
   }
 }
 
-// What several fusions know lies somewhere as a whole, without gaps.
 void BufferPlanner::RequestShared(Id tensor) {
   const NetworkInfo& network = context_.network;
   const auto [found, isNew] = tensorBuffers.try_emplace(tensor, tensor);
@@ -150,13 +164,13 @@ void BufferPlanner::RequestShared(Id tensor) {
                             memory_.GetLayerSpan(network.GetProducer(tensor)),
                             size < context_.keys.tempL1Threshold ? kL1First : kL2First, 0);
   }
-  // While one tile is copied, operations behind its producer run for the next.
+  // The tensor is filled or read tile by tile, so its memory has to exist as long as any operation
+  // of the fusion runs.
   if (found->second != kNoId) {
-    memory_.ExtendMemoryLifespan(found->second, span_.first, span_.last);
+    memory_.ExtendMemoryLifespan(found->second, fusionSpan_.first, fusionSpan_.last);
   }
 }
 
-// What the fusion's operations make for each other.
 void BufferPlanner::RequestInner(const OpFusionConfig& fusion) {
   for (const uint32_t op : fusion.ops) {
     for (const Id tensor : context_.network.GetLayerOutputs(op)) {
@@ -167,7 +181,7 @@ void BufferPlanner::RequestInner(const OpFusionConfig& fusion) {
           Request(fmt::format("TID_{}_{}", tensor, isTile ? "TILE" : "TEMPORARY"), size,
                   memory_.GetLayerSpan(op),
                   isTile || size < context_.keys.tempL1Threshold ? kL1First : kL2First,
-                  isTile ? GetShift(tensor) : 0);
+                  isTile ? GetLeadingShift(tensor) : 0);
     }
   }
 }
@@ -180,7 +194,7 @@ void BufferPlanner::RequestKept(const OpFusionConfig& fusion) {
       shape[d] = rows[d];
       fusions.back().keep[tensor][d] =
           Request(fmt::format("TID_{}_KEEP_{}", tensor, d), context_.GetByteSize(shape, tensor),
-                  span_, context_.keys.keepsInL1First ? kL1First : kL2First, 0);
+                  fusionSpan_, context_.keys.keepsInL1First ? kL1First : kL2First, 0);
     }
   }
 }
@@ -191,27 +205,29 @@ void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
   for (const auto& [tensor, size] : fusion.preloadSizes) {
     const bool isOwn = context_.network.IsProprietaryConst(tensor);
     hasOwnConstants |= isOwn;
-    preloads[tensor] = {kNoId, isOwn && context_.keys.reusesPreloads,
-                        !isOwn && context_.keys.fusionIOToL1};
+    preloads[tensor] = {kNoId, /*shortLifespan=*/isOwn && context_.keys.reusesPreloads,
+                        /*prefersL1=*/!isOwn && context_.keys.fusionIOToL1};
   }
   if (hasOwnConstants && !context_.keys.reusesPreloads) {
-    ConstantChooser(context_, CopyRequests(memory_, span_), fusion).Run(preloads);
+    ConstantChooser(context_, CopyRequests(memory_, fusionSpan_), fusion).Run(preloads);
   }
 
-  const uint64_t key = context_.keys.preloadPreference;
-  const auto preferred = static_cast<uint32_t>(key >= 1 && key <= 3 ? key : uint64_t{kL2First});
+  // The setting can be any RequestType with DRAM as the last resort, except kL2ThenL1.
+  const uint64_t preference = context_.keys.preloadPreference;
+  const auto preferredType = static_cast<uint32_t>(
+      preference >= kL1First && preference <= kDramOnly ? preference : uint64_t{kL2First});
   for (auto& [tensor, buffer] : preloads) {
-    buffer.id = Request(fmt::format("TID_{}_PRELOAD", tensor), fusion.preloadSizes.at(tensor),
-                        buffer.shortLifespan
-                            ? GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor))
-                            : span_,
-                        buffer.prefersL1 ? uint32_t{kL1First} : preferred, GetShift(tensor));
+    buffer.id = Request(
+        fmt::format("TID_{}_PRELOAD", tensor), fusion.preloadSizes.at(tensor),
+        buffer.shortLifespan ? GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor))
+                             : fusionSpan_,
+        buffer.prefersL1 ? uint32_t{kL1First} : preferredType, GetLeadingShift(tensor));
   }
 }
 
-uint8_t BufferPlanner::GetShift(Id tensor) const {
-  const auto found = shifts_.find(tensor);
-  return found == shifts_.end() ? 0 : found->second;
+uint8_t BufferPlanner::GetLeadingShift(Id tensor) const {
+  const auto found = leadingShifts_.find(tensor);
+  return found == leadingShifts_.end() ? 0 : found->second;
 }
 
 }  // namespace quiren::kipu

@@ -4,55 +4,66 @@
 
 namespace quiren::kipu {
 
-// For a tensor that is brought in whole.
+// The buffer of a preloaded tensor, which is copied to the chip as a whole.
 struct PreloadBuffer {
   Id id = kNoId;
-  bool shortLifespan = false;  // it comes anew for each tile, while the operation before runs
+  // Whether the buffer is only reserved for the operation that reads it and for the one before.
+  // Then the tensor has to be copied again for each tile.
+  bool shortLifespan = false;
   bool prefersL1 = false;
 };
 
-// The requests behind the tensors of one fusion.
+// The memory requests for the tensors of one fusion, by tensor.
 struct FusionBuffers {
-  std::map<Id, Id> ping, pong;  // of tiles with an even and with an odd number
+  // Buffers for the tiles of streamed tensors. Tiles with an even index use `ping`, the others
+  // `pong`, so that one tile can be copied while kernels work on another.
+  std::map<Id, Id> ping, pong;
   std::map<Id, PreloadBuffer> preload;
-  std::map<Id, std::map<size_t, Id>> keep;  // by dimension: rows for the next tile
+  // Buffers for rows that the next tile needs, too, by the dimension that these rows belong to.
+  std::map<Id, std::map<size_t, Id>> keep;
 };
 
-// What is alive in a span of layers, in a book of its own: to try things out, without a look at the
-// whole network.
+// Returns a copy of `memory` that has only the requests whose lifespan overlaps `span`. Memory can
+// be planned with it as a trial, at little cost.
 MemCtrl CopyRequests(const MemCtrl& memory, Lifespan span);
 
-// Asks for the buffers of fusions, in their order.
+// Requests the buffers that fusions need. Call Plan for each fusion, in the order of execution.
 class BufferPlanner {
  public:
-  // `leadingShifts`: bytes that operations want to have in front of a tensor.
+  // `leadingShifts` tells how many bytes must stay free in front of a tensor's buffer.
   BufferPlanner(const TileContext& context, MemCtrl& memory, std::map<Id, uint8_t> leadingShifts)
-      : context_(context), memory_(memory), shifts_(std::move(leadingShifts)) {}
+      : context_(context), memory_(memory), leadingShifts_(std::move(leadingShifts)) {}
 
-  // Some of the operations' own constants stay where they are. False, and the reason in the
-  // log, when the fusion has no tiles, or needs more than a buffer can have.
+  // Returns false and logs the reason if the fusion has no tiles, or if a buffer would be too
+  // large.
   bool Plan(const OpFusionConfig& fusion);
 
-  // Of whole tensors, and of those that only one fusion knows. Graph inputs, graph outputs and
-  // constants stand for themselves.
+  // The memory request for each tensor: for the whole tensor, or for one tile if the tensor is only
+  // used inside of a fusion that is cut. Graph inputs, graph outputs and constants have memory of
+  // their own, so their entry is their own id. But a graph output that its own fusion also reads
+  // has a memory request.
   std::map<Id, Id> tensorBuffers;
   std::vector<FusionBuffers> fusions;
 
  private:
-  // Nothing is asked for when there is nothing to hold.
+  // Returns kNoId if `size` is 0, or if it is too large for a buffer.
   Id Request(const std::string& name, uint64_t size, Lifespan span, uint32_t type, uint8_t shift);
+  // Requests the ping or the pong buffers. `pitches` has their extents.
   void RequestStreamed(const char* name, const std::map<Id, Shape>& pitches, std::map<Id, Id>& ids);
+  // Requests a buffer for a whole tensor that several fusions use.
   void RequestShared(Id tensor);
+  // Requests buffers for the results that operations of this fusion read.
   void RequestInner(const OpFusionConfig& fusion);
+  // Requests buffers for the rows that one tile keeps for the next.
   void RequestKept(const OpFusionConfig& fusion);
   void RequestPreloads(const OpFusionConfig& fusion);
-  uint8_t GetShift(Id tensor) const;
+  uint8_t GetLeadingShift(Id tensor) const;
 
   const TileContext& context_;
   MemCtrl& memory_;
-  const std::map<Id, uint8_t> shifts_;
-  Lifespan span_;  // of the fusion
-  bool isSound_ = true;
+  const std::map<Id, uint8_t> leadingShifts_;
+  Lifespan fusionSpan_;            // the layers of the fusion that is being planned
+  bool hasOnlyValidSizes_ = true;  // false once a buffer would be too large
 };
 
 }  // namespace quiren::kipu

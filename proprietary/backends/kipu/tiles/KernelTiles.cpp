@@ -3,26 +3,29 @@
 namespace quiren::kipu {
 namespace {
 
-void Copy(Extents from, Shape& to) { to.assign(from.begin(), from.end()); }
+void CopyExtents(Extents from, Shape& to) { to.assign(from.begin(), from.end()); }
 
-void Describe(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
-              std::vector<TileBufferDesc>& described) {
-  described.resize(tiles.size());
+void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
+                     std::vector<TileBufferDesc>& descriptions) {
+  descriptions.resize(tiles.size());
   for (size_t i = 0; i < tiles.size(); ++i) {
     const TensorTile& tile = tiles[i];
-    TileBufferDesc& made = described[i];
-    made.handle = tile.buffer;
-    Copy(GetBufferShape(tile), made.bufferShape);
-    Copy(GetPitch(network, tile), made.pitch);
-    Copy(tile.dataOffset, made.dataOffset);
-    made.padding.assign(tile.padding.begin(), tile.padding.end());
-    made.padMode = tile.padMode;
-    made.padValue = tile.padValue;
-    made.padEnable = tile.padEnable;
-    made.fullShape = network.GetFullShape(tile.tensor);
-    made.tensorHandle = tile.streamed ? tile.tensorBuffer : kNoId;
-    Copy(tile.tileOffset, made.offset);
-    for (size_t d = 0; d < made.offset.size(); ++d) made.offset[d] -= tile.loadData[d];
+    TileBufferDesc& description = descriptions[i];
+    description.handle = tile.buffer;
+    CopyExtents(GetBufferShape(tile), description.bufferShape);
+    CopyExtents(GetPitch(network, tile), description.pitch);
+    CopyExtents(tile.dataOffset, description.dataOffset);
+    description.padding.assign(tile.padding.begin(), tile.padding.end());
+    description.padMode = tile.padMode;
+    description.padValue = tile.padValue;
+    description.padEnable = tile.padEnable;
+    description.fullShape = network.GetFullShape(tile.tensor);
+    description.tensorHandle = tile.streamed ? tile.tensorBuffer : kNoId;
+    // The data begins with the rows that were kept from the tile before.
+    CopyExtents(tile.tileOffset, description.offset);
+    for (size_t d = 0; d < description.offset.size(); ++d) {
+      description.offset[d] -= tile.loadData[d];
+    }
   }
 }
 
@@ -30,8 +33,8 @@ void Describe(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
 
 void DescribeTiles(const NetworkInfo& network, const KernelOp& kernel, KernelTiles& tiles) {
   const TileJob& job = *kernel.job;
-  Describe(network, job.inputs, tiles.inputs);
-  Describe(network, job.outputs, tiles.outputs);
+  DescribeBuffers(network, job.inputs, tiles.inputs);
+  DescribeBuffers(network, job.outputs, tiles.outputs);
   for (TileBufferDesc& output : tiles.outputs) output.padding.clear();
   tiles.tileIndexes = {static_cast<uint32_t>(kernel.tileIndex)};
   tiles.tileCounts = {kernel.tileCount};
@@ -47,8 +50,8 @@ TileExtents GetBufferShape(const TensorTile& tile) {
   return shape;
 }
 
-// In place, rows are as long as those of the whole tensor.
 Extents GetPitch(const NetworkInfo& network, const TensorTile& tile) {
+  // If the kernel works on the tensor's own memory, the buffer is the whole tensor.
   return tile.buffer == tile.tensor ? Extents(network.GetShape(tile.tensor)) : Extents(tile.pitch);
 }
 

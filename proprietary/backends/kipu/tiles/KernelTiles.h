@@ -4,13 +4,14 @@
 
 namespace quiren::kipu {
 
-// What an operation is told of a kernel. `tiles` may have those of another one: their memory is
-// used again.
+// Describes the tiles of a kernel to its operation. `tiles` may hold the description of another
+// kernel; it is overwritten, which saves allocations.
 void DescribeTiles(const NetworkInfo& network, const KernelOp& kernel, KernelTiles& tiles);
 
-// What lies in the tile's buffer, with border and rows of the tile before; and the buffer's
-// extents.
+// Returns the extents of the data in the tile's buffer: the tile itself, the rows kept from the
+// tile before, and the border.
 TileExtents GetBufferShape(const TensorTile& tile);
+// Returns the extents of the whole buffer.
 Extents GetPitch(const NetworkInfo& network, const TensorTile& tile);
 
 }  // namespace quiren::kipu

@@ -29,7 +29,7 @@ void TileContext::SetOpShapes(const OpFusionConfig& fusion) const {
   for (const uint32_t op : fusion.ops) {
     std::vector<Shape> shapes;
     for (const Id input : network.GetLayerInputs(op)) {
-      const Shape* shape = Find(fusion.opShapes, input);
+      const Shape* shape = FindValue(fusion.opShapes, input);
       shapes.push_back(shape ? *shape : network.GetFullShape(input));
     }
     operations[op].operation->SetInputShapes(shapes);
@@ -45,13 +45,17 @@ uint64_t CountElements(Extents shape) {
   return count;
 }
 
+// The dimensions of an image are NHWC, HWC or HW (layouts 0 and 1), or NCHW, CHW or HW (layout 2).
+static constexpr uint32_t kChannelsFirst = 2;
+
 int32_t GetHeightDimIndex(uint32_t layout, size_t rank) {
-  if (rank < 2 || rank > 4 || layout > 2) return -1;
-  return layout == 2 ? rank - 2 : rank == 4;
+  if (rank < 2 || rank > 4 || layout > kChannelsFirst) return -1;
+  const bool hasBatch = rank == 4;
+  return layout == kChannelsFirst ? rank - 2 : hasBatch;
 }
 int32_t GetWidthDimIndex(uint32_t layout, size_t rank) {
-  if (rank < 2 || rank > 4 || layout > 2) return -1;
-  return layout == 2 || rank == 2 ? rank - 1 : rank - 2;
+  if (rank < 2 || rank > 4 || layout > kChannelsFirst) return -1;
+  return layout == kChannelsFirst || rank == 2 ? rank - 1 : rank - 2;
 }
 
 }  // namespace quiren::kipu

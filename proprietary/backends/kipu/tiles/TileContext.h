@@ -6,46 +6,70 @@
 
 namespace quiren::kipu {
 
-// By which developers tune tiles. Read once for each compilation.
+// The settings with which developers tune how networks are cut into tiles. They are read once for
+// each compilation. Sizes are in bytes.
 struct TileKeys {
+  // Makes the last element of a dimension a tile of its own.
   bool addsExtraTile = tuning::kKIPUAddExtraTile.Get();
+  // Doubles `initTileSize` if fewer than three inputs are cut.
   bool adjustsInitTileSize = tuning::kKIPUAdjustInitTileSize.Get();
+  // Without it, layers are only cut if a developer's file says so.
   bool autoTiling = tuning::kKIPUAutoTiling.Get();
   bool dumpsDebugInfo = tuning::kKIPUDumpDebugInfo.Get();
+  // Copies tiles to buffers that developers can look at.
   bool dumpsTempBuffers = tuning::kKIPUDumpTempBuffers.Get();
+  // Copies images with three channels to buffers with four by a command of its own.
   bool enableArgb = tuning::kKIPUEnableARGB.Get();
+  // Preloads the inputs and outputs of fusions if they are small enough.
   bool fusionIOToL1 = tuning::kKIPUFusionIOToL1.Get();
+  // Fills all borders in a developer's file of tiles.
   bool fillsBorders = tuning::kKIPUBEPadding.Get();
+  // Kept rows lie in L1 instead of L2, if there is room.
   bool keepsInL1First = tuning::kKIPUKeepBufferL1First.Get();
+  // Ignores OpTilingInfo::tileDim, the dimension in which an operation wants tiles to grow.
   bool prefersDmaTile = tuning::kKIPUPreferDMATile.Get();
   bool preloadsPropConst = tuning::kKIPUPreloadPropConst.Get();
+  // Copies proprietary constants again for each tile, so that their buffers have a short lifespan.
   bool reusesPreloads = tuning::kKIPUReusePreloadPropConst.Get();
+  // How many elements are added to each row of the buffers of inputs and outputs.
   int64_t inPitchShift = tuning::kKIPUInPitchShift.Get();
   int64_t outPitchShift = tuning::kKIPUOutPitchShift.Get();
+  // The size of a tile with which the search begins.
   uint64_t initTileSize = tuning::kKIPUInitTileSize.Get();
   uint64_t maxSearches = tuning::kKIPUMaxATLoop.Get();
+  // The largest input or output that is preloaded because of `fusionIOToL1`. The search for tiles
+  // keeps larger ones cut.
   uint64_t maxPreload = tuning::kKIPUMaxPreloadSize.Get();
+  // The largest proprietary constant that may be copied again for each tile. With `reusesPreloads`,
+  // there is no limit.
   uint64_t maxReusePreload = tuning::kKIPUMaxReusePreloadSize.Get();
+  // How much of L1 has to be in use before the search stops enlarging tiles, in percent.
   uint64_t memoryPercent = tuning::kKIPUATMemHeuristic.Get();
+  // The search stops enlarging the tiles of large tensors when only so many tiles are left.
   uint64_t minTileCount = tuning::kKIPUMinATNum.Get();
-  uint64_t padType = tuning::kKIPUBEPadType.Get();
+  uint64_t padType = tuning::kKIPUBEPadType.Get();  // a PadUnit
+  // Where tiles and preloaded tensors lie; see the functions that read these keys.
   uint64_t pingPongPreference = tuning::kKIPUPingPongMemPreference.Get();
   uint64_t preloadPreference = tuning::kKIPUPreloadMemPreference.Get();
+  // Intermediate results that are stored as a whole lie in L1 below this size, and in L2 from this
+  // size on, if there is room. Buffers for single tiles always prefer L1.
   uint64_t tempL1Threshold = tuning::kKIPUTempBufferL1Threshold.Get();
 };
 
-// What all steps ask, and none of them changes.
+// What all steps of cutting a network need to know, and none of them changes.
 struct TileContext {
   uint32_t GetElementBytes(Id tensor) const;
-  // Of a buffer with these extents for elements of the tensor.
+  // Returns the size in bytes of a buffer that has the extents `pitch` and holds elements of
+  // `tensor`.
   uint64_t GetByteSize(Extents pitch, Id tensor) const;
-  // The smallest tile that the operation takes of an input: the whole tensor when it doesn't say.
+  // Returns the smallest tile that the operation accepts for its input number `input`. If the
+  // operation doesn't specify one, this is the whole tensor.
   const Shape& GetBasicTileShape(uint32_t op, size_t input) const;
-  // Tells the fusion's operations how large the buffers of their inputs are.
+  // Tells the operations of a fusion how large the buffers of their inputs are.
   void SetOpShapes(const OpFusionConfig& fusion) const;
 
   const NetworkInfo& network;
-  const std::vector<KipuOp>& operations;
+  const std::vector<KipuOp>& operations;  // by the index of their layer
   const KIPURuntimeConfig& config;
   const TileKeys keys = {};
 };
@@ -54,29 +78,31 @@ template <class List, class Value>
 bool Contains(const List& list, const Value& value) {
   return std::find(std::begin(list), std::end(list), value) != std::end(list);
 }
-// Null when there is none.
+// Returns a pointer to the value that belongs to `key`, or nullptr if there is none.
 template <class Map>
-auto* Find(Map& map, const typename Map::key_type& key) {
+auto* FindValue(Map& map, const typename Map::key_type& key) {
   const auto found = map.find(key);
   return found == map.end() ? nullptr : &found->second;
 }
 
-// The largest number there is when it doesn't fit.
+// Returns the largest uint64_t if the number of elements is even larger.
 uint64_t CountElements(Extents shape);
 inline bool HasNonZero(Extents numbers) {
   return std::any_of(numbers.begin(), numbers.end(), [](int32_t number) { return number != 0; });
 }
-// Each extent at least as large as that of `other`.
+// Enlarges each extent of `shape` that is smaller than that of `other`.
 template <class AnyShape>
 void Widen(AnyShape& shape, Extents other) {
   if (shape.size() < other.size()) shape.resize(other.size());
   for (size_t i = 0; i < other.size(); ++i) shape[i] = std::max(shape[i], other[i]);
 }
 
-// Which dimension holds a picture's rows and columns; -1 when none does.
+// Return the dimension that counts the rows or the columns of an image, or -1 if there is none.
+// `layout` is that of OpTilingInfo.
 int32_t GetHeightDimIndex(uint32_t layout, size_t rank);
 int32_t GetWidthDimIndex(uint32_t layout, size_t rank);
 
+// The values of OpTilingInfo::tileType that allow an operation to be cut into tiles.
 enum TileType : uint32_t { kElementWise = 1, kSlidingWindow = 2 };
 
 // "[ 1 16 16 3 ]"

@@ -9,6 +9,7 @@ namespace {
 
 constexpr uint64_t kMaxTiles = 65536;
 
+// Returns the largest uint64_t if the product is even larger.
 uint64_t Multiply(const std::vector<uint32_t>& counts) {
   uint64_t product = 1;
   for (const uint32_t count : counts) {
@@ -17,72 +18,88 @@ uint64_t Multiply(const std::vector<uint32_t>& counts) {
   return product;
 }
 
-// How many columns a window needs on both sides of its own.
+// How many columns a tile shares with its neighbours. A sliding window needs them to compute the
+// columns at the tile's sides.
 struct Overlap {
   int32_t left = 0, right = 0;
 };
 
-// One tensor that is cut, as the first operation that reads it wants it.
+// Cuts one tensor into tiles. `op` is the first operation that reads it: a sliding window needs
+// tiles whose columns overlap, and that follow each other from top to bottom.
 class TensorCutter {
  public:
-  TensorCutter(const TileContext& context, const OpTilingInfo& op, Extents full, Extents tile)
-      : op_(op), full_(full), tile_(tile) {
-    cut.vecTileNum = ComputeVecTileNum(full, tile);
-    for (size_t d = 0; d < full.size(); ++d) {
+  TensorCutter(const TileContext& context, const OpTilingInfo& op, Extents fullShape,
+               Extents tileShape)
+      : op_(op), fullShape_(fullShape), tileShape_(tileShape) {
+    cut.vecTileNum = ComputeVecTileNum(fullShape, tileShape);
+    for (size_t d = 0; d < fullShape.size(); ++d) {
       if (cut.vecTileNum[d] < 2) continue;
       ++cutDims;
       cut.tileDirection = d;
-      const int64_t last = full[d] - int64_t{tile[d]} * (cut.vecTileNum[d] - 1);
-      if (context.keys.addsExtraTile && last >= 2) extraDim_ = d;
+      const int64_t lastExtent = fullShape[d] - int64_t{tileShape[d]} * (cut.vecTileNum[d] - 1);
+      if (context.keys.addsExtraTile && lastExtent >= 2) extraDim_ = d;
     }
     if (extraDim_ >= 0) ++cut.vecTileNum[extraDim_];
     if (op.tileType != kSlidingWindow) return;
-    const int32_t height = GetHeightDimIndex(op.layout, full.size());
-    if (height >= 0) cut.tileDirection = height;
-    width_ = GetWidthDimIndex(op.layout, full.size());
-    if (width_ <= 0 || cut.vecTileNum[width_] < 2) return;
+
+    const int32_t heightDim = GetHeightDimIndex(op.layout, fullShape.size());
+    if (heightDim >= 0) cut.tileDirection = heightDim;
+    widthDim_ = GetWidthDimIndex(op.layout, fullShape.size());
+    if (widthDim_ <= 0 || cut.vecTileNum[widthDim_] < 2) return;
     const auto kernel = static_cast<int32_t>(std::max(op.kernelW, 1u));
     overlap_.left = (kernel - 1) / 2;
     overlap_.right = kernel - 1 - overlap_.left;
   }
 
-  // Leaves out a last tile that its neighbour, with its overlap, covers, or that no window fits in.
+  // Removes the rightmost tiles if the overlap of their left neighbour covers them, or if they are
+  // narrower than a window.
   void AdjustWidth() {
     if (overlap_.right == 0) return;
-    uint32_t& count = cut.vecTileNum[width_];
-    const int64_t full = full_[width_], tile = tile_[width_], before = count;
-    const int64_t needed = std::max<int64_t>((full - overlap_.right + tile - 1) / tile, 1);
-    if (needed < tile) {  // more are never looked at
+    uint32_t& count = cut.vecTileNum[widthDim_];
+    const int64_t fullWidth = fullShape_[widthDim_], tileWidth = tileShape_[widthDim_],
+                  oldCount = count;
+
+    // The last tile that is needed reaches the end of the rows with its overlap. The rule only
+    // applies if there are fewer such tiles than a tile has columns.
+    const int64_t needed =
+        std::max<int64_t>((fullWidth - overlap_.right + tileWidth - 1) / tileWidth, 1);
+    if (needed < tileWidth) {
       count = needed;
       LogInfo(
           "[Auto Tiling] Reduce w-dim tile number from {} to {}, New VecTileNum = {}, tile num = "
           "{}",
-          before, count, Bracket(cut.vecTileNum), Multiply(cut.vecTileNum));
+          oldCount, count, Bracket(cut.vecTileNum), Multiply(cut.vecTileNum));
       return;
     }
-    const int64_t covered = (before - 1) * tile;
+
+    // Otherwise only the last tile can go. Its width includes the overlap and the border.
+    const int64_t covered = (oldCount - 1) * tileWidth;
     if (covered <= overlap_.left) return;
-    int64_t last = full - covered + overlap_.left;
-    if (static_cast<size_t>(width_) < op_.pads.size()) last += op_.pads[width_].second;
-    if (last >= op_.kernelW) return;
+    int64_t lastWidth = fullWidth - covered + overlap_.left;
+    if (static_cast<size_t>(widthDim_) < op_.pads.size()) lastWidth += op_.pads[widthDim_].second;
+    if (lastWidth >= op_.kernelW) return;
     --count;
     LogInfo(
         "[Auto Tiling] Skip w-dim last tile because last tile shape({}) is smaller than filter "
         "size({}). New VecTileNum = {}, tile num = {}",
-        last, op_.kernelW, Bracket(cut.vecTileNum), Multiply(cut.vecTileNum));
+        lastWidth, op_.kernelW, Bracket(cut.vecTileNum), Multiply(cut.vecTileNum));
   }
 
+  // Sets the part of the tensor that each tile has.
   void CutRegions() {
-    // Those that follow each other lie side by side in the direction.
+    // Count through the tiles like through the digits of a number. The dimension `tileDirection` is
+    // the last digit, so that tiles follow each other in this direction.
     std::vector<size_t> order;
-    for (size_t d = 0; d < full_.size(); ++d) {
+    for (size_t d = 0; d < fullShape_.size(); ++d) {
       if (static_cast<int32_t>(d) != cut.tileDirection) order.push_back(d);
     }
     if (cut.tileDirection >= 0) order.push_back(cut.tileDirection);
+
     const uint64_t count = Multiply(cut.vecTileNum);
     cut.tileCfgs.reserve(count);
     for (uint64_t i = 0; i < count; ++i) {
-      TilePart& region = cut.tileCfgs.emplace_back(TilePart{full_, TileExtents(full_.size())});
+      TilePart& region =
+          cut.tileCfgs.emplace_back(TilePart{fullShape_, TileExtents(fullShape_.size())});
       uint64_t rest = i;
       for (size_t position = order.size(); position-- > 0;) {
         const size_t d = order[position];
@@ -93,71 +110,79 @@ class TensorCutter {
   }
 
   ATTensorCfg cut;
-  uint32_t cutDims = 0;
+  uint32_t cutDims = 0;  // how many dimensions are cut
 
  private:
+  // Sets the extent and the offset of a tile in dimension `d`, where it is number `index`.
   void CutRegion(size_t d, uint32_t index, TilePart& region) const {
-    const int32_t full = full_[d], last = cut.vecTileNum[d] - 1;
-    const bool isLast = static_cast<int32_t>(index) == last;
-    int32_t begin = index * tile_[d], end = isLast ? full : begin + tile_[d];
-    if (static_cast<int32_t>(d) == extraDim_ && last > 0) {  // the last tile is a single element
-      if (isLast) begin = full - 1;
-      if (static_cast<int32_t>(index) + 1 == last) end = full - 1;
+    const int32_t fullExtent = fullShape_[d], lastIndex = cut.vecTileNum[d] - 1;
+    const bool isLast = static_cast<int32_t>(index) == lastIndex;
+    int32_t begin = index * tileShape_[d], end = isLast ? fullExtent : begin + tileShape_[d];
+    if (static_cast<int32_t>(d) == extraDim_ && lastIndex > 0) {
+      if (isLast) begin = fullExtent - 1;
+      if (static_cast<int32_t>(index) + 1 == lastIndex) end = fullExtent - 1;
     }
-    if (static_cast<int32_t>(d) == width_) {
+    if (static_cast<int32_t>(d) == widthDim_) {
       if (index != 0) begin -= std::min(overlap_.left, begin);
-      if (!isLast) end = std::min(end + overlap_.right, full);
+      if (!isLast) end = std::min(end + overlap_.right, fullExtent);
     }
     region.offset[d] = begin;
     region.shape[d] = end - begin;
   }
 
   const OpTilingInfo& op_;
-  const Extents full_, tile_;
-  int32_t width_ = -1, extraDim_ = -1;
+  const Extents fullShape_, tileShape_;
+  int32_t widthDim_ = -1;  // the dimension of columns; -1 unless the operation is a sliding window
+  int32_t extraDim_ = -1;  // the dimension whose last element is a tile of its own, or -1
   Overlap overlap_;
 };
 
-// Whether a tile has all of those dimensions that an operation doesn't want to be cut.
+// Whether the tile is whole in each dimension in which the operation can't be cut.
 bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
-                   size_t input, const Shape& full) {
+                   size_t input, const Shape& fullShape) {
   const TensorTile& tile = job.inputs[input];
-  if (tile.tileShape == full) return true;
-  const Shape& smallest = context.GetBasicTileShape(job.op, input);
+  if (tile.tileShape == fullShape) return true;
+  const Shape& basicShape = context.GetBasicTileShape(job.op, input);
   const OpTilingInfo& op = context.operations[job.op].tiling;
-  // Columns overlap only where the fusion begins.
+
+  // Only tiles of the fusion's inputs have overlapping columns. A sliding window that reads another
+  // operation's result needs whole rows.
   const bool isInnerWindow = op.tileType == kSlidingWindow && !Contains(fusion.inputs, tile.tensor);
-  const int32_t width = isInnerWindow ? GetWidthDimIndex(op.layout, full.size()) : -1;
-  for (size_t d = 0; d < full.size(); ++d) {
-    const bool isWhole = smallest[d] == full[d] || static_cast<int32_t>(d) == width;
-    if (isWhole && tile.tileShape[d] != full[d]) return false;
+  const int32_t wholeDim = isInnerWindow ? GetWidthDimIndex(op.layout, fullShape.size()) : -1;
+  for (size_t d = 0; d < fullShape.size(); ++d) {
+    const bool mustBeWhole = basicShape[d] == fullShape[d] || static_cast<int32_t>(d) == wholeDim;
+    if (mustBeWhole && tile.tileShape[d] != fullShape[d]) return false;
   }
   return true;
 }
 
-// Whether the tile has all that its border repeats, as the whole tensor would.
-bool HasBorderSources(Extents full, const TensorTile& tile) {
-  if (!tile.padEnable || tile.padMode < 2) return true;
-  for (size_t d = 0; d < full.size(); ++d) {
+// Whether the tile contains all rows that its border repeats (see PadMode).
+bool HasBorderSources(Extents fullShape, const TensorTile& tile) {
+  if (!tile.padEnable || tile.padMode < kPadWithEdge) return true;
+  for (size_t d = 0; d < fullShape.size(); ++d) {
     const int32_t extent = tile.tileShape[d] + tile.loadData[d];
     const auto [before, after] = tile.padding[d];
-    if (extent != full[d] && extent <= std::max(before, after)) return false;
+    if (extent != fullShape[d] && extent <= std::max(before, after)) return false;
   }
   return true;
 }
 
-// Answers kUnfit for a tensor whose tiles don't match those of another one.
+// Cuts one of the fusion's inputs. Returns kUnfit if there would be too many tiles, or others than
+// those of an input that was cut before: tiles with the same number belong together.
 CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusionConfig& fusion) {
+  constexpr uint32_t kMaxCutDims = 3;
   auto& result = fusion.atResult;
-  const Shape &full = context.network.GetFullShape(tensor), &tile = fusion.atTileShapes.at(tensor);
-  TensorCutter cutter(context, context.operations[op].tiling, full, tile);
+  const Shape &fullShape = context.network.GetFullShape(tensor),
+              &tileShape = fusion.atTileShapes.at(tensor);
+  TensorCutter cutter(context, context.operations[op].tiling, fullShape, tileShape);
   const std::vector<uint32_t>& counts = cutter.cut.vecTileNum;
   const uint64_t count = Multiply(counts);
-  if (cutter.cutDims >= 4 || count > kMaxTiles) {
+  if (cutter.cutDims > kMaxCutDims || count > kMaxTiles) {
     LogWarning("[Auto Tiling] cut ={} , TensorID = {} , originalShape = {} , finalTileShape = {}",
-               cutter.cutDims, tensor, Bracket(full), Bracket(tile));
+               cutter.cutDims, tensor, Bracket(fullShape), Bracket(tileShape));
     return CutResult::kUnfit;
   }
+
   if (result.tileNum == 0) {
     LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(counts), count);
   } else if (count != result.tileNum) {
@@ -169,6 +194,7 @@ CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusion
                Bracket(counts), Bracket(result.vecTileNum));
     return CutResult::kUnfit;
   }
+
   cutter.AdjustWidth();
   cutter.CutRegions();
   result.vecTileNum = counts;
@@ -225,20 +251,24 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
 }
 
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
+  // The latest tile of each tensor that an operation reads, and the number of that tile.
   std::map<Id, std::pair<size_t, const TensorTile*>> latest;
-  for (size_t t = 0; t < fusion.tileJobs.size(); ++t) {
-    for (const TileJob& job : fusion.tileJobs[t]) {
-      for (size_t i = 0; i < job.inputs.size(); ++i) {
-        const TensorTile& tile = job.inputs[i];
-        const Shape& full = context.network.GetFullShape(tile.tensor);
-        if (!IsCutAsWanted(context, fusion, job, i, full)) return false;
-        if (!HasBorderSources(full, tile) && HasResults(job)) return false;
-        const auto [found, isNew] = latest.try_emplace(tile.tensor, t, &tile);
-        const auto [lastTile, last] = std::exchange(found->second, {t, &tile});
-        const bool isShared = lastTile == t || tile.tileShape == full;
-        if (isNew || !isShared) continue;
+  for (size_t tileIndex = 0; tileIndex < fusion.tileJobs.size(); ++tileIndex) {
+    for (const TileJob& job : fusion.tileJobs[tileIndex]) {
+      for (size_t input = 0; input < job.inputs.size(); ++input) {
+        const TensorTile& tile = job.inputs[input];
+        const Shape& fullShape = context.network.GetFullShape(tile.tensor);
+        if (!IsCutAsWanted(context, fusion, job, input, fullShape)) return false;
+        if (!HasBorderSources(fullShape, tile) && HasResults(job)) return false;
+
+        // Compare with the previous reader if both find the data in the same buffer.
+        const auto [found, isNew] = latest.try_emplace(tile.tensor, tileIndex, &tile);
+        const auto [lastIndex, last] = std::exchange(found->second, {tileIndex, &tile});
+        const bool isSameBuffer = lastIndex == tileIndex || tile.tileShape == fullShape;
+        if (isNew || !isSameBuffer) continue;
         if (last->tileShape != tile.tileShape || last->tileOffset != tile.tileOffset ||
-            last->pitch != tile.pitch || GetTilePlace(*last) != GetTilePlace(tile)) {
+            last->pitch != tile.pitch ||
+            GetTileOffsetInBuffer(*last) != GetTileOffsetInBuffer(tile)) {
           return false;
         }
       }

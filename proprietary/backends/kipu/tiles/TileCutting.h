@@ -4,22 +4,23 @@
 
 namespace quiren::kipu {
 
-// Ceilings: how many tiles a tensor has in each dimension.
+// Returns how many tiles a tensor has in each dimension. The last tile may be smaller.
 std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape);
 
 enum class CutResult {
   kDone,
-  kUnfit,   // can't be cut like this; perhaps in another way
-  kBroken,  // an operation gave an impossible answer
+  kUnfit,   // the fusion can't be cut into tiles of this size, but perhaps into others
+  kBroken,  // an operation returned an impossible result, so the compilation fails
 };
 
-// Cuts the tensors of `atResult.tileInputs` into tiles like those of `atTileShapes`, finds out what
-// the fusion does in each tile, and what it needs for that. `fusion` has nothing but these, its
-// operations, inputs and outputs.
+// Cuts the inputs `fusion.atResult.tileInputs` into tiles of the sizes in `fusion.atTileShapes`.
+// Then finds out what each operation reads and writes in each tile, and which buffers that takes.
+// Before the call, `fusion` must also have its operations, inputs and outputs.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion);
 
-// Whether the tiles are as those who read them want them to be, and lie at one place of a buffer:
-// in the same tile, and a whole tensor in all tiles.
+// Whether all operations can read their inputs as these are cut. If several operations read the
+// same tile, or if all tiles read the same whole tensor, they must also expect it at the same
+// position of the same buffer.
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion);
 
 }  // namespace quiren::kipu

@@ -11,7 +11,8 @@
 namespace quiren::kipu {
 namespace {
 
-// Each pixel of a buffer can have such a gap behind it: large ones take gigabytes.
+// Limits how many elements developers can add to each row of a buffer. The innermost dimension of
+// an image has only a few elements, so large numbers would take gigabytes.
 bool CheckPitchShifts(const TileKeys& keys) {
   constexpr int64_t kMaxShift = 4096;
   for (const auto& [name, shift] :
@@ -24,8 +25,10 @@ bool CheckPitchShifts(const TileKeys& keys) {
   return true;
 }
 
+// Checks that all operations exist, and that no extent is dynamic or so large that it could
+// overflow.
 bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint32_t>>& groups) {
-  constexpr int32_t kMaxExtent = 1 << 30;  // borders come on top
+  constexpr int32_t kMaxExtent = 1 << 30;  // leaves room for a border in 32 bits
   const NetworkInfo& network = context.network;
   for (const std::vector<uint32_t>& group : groups) {
     for (const uint32_t op : group) {
@@ -49,10 +52,14 @@ bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint
   return true;
 }
 
-// How many bytes each tensor's buffer leaves free in front: operations pass on what their first
-// input has, and add their own.
+// Returns how many bytes must stay free in front of each tensor's buffer. For the results of an
+// operation, these are the bytes of its first input and those that the operation asks for itself.
+// The sum is taken modulo 256.
 std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
                                            const std::vector<OpFusionConfig>& fusions) {
+  // OpTilingInfo::extraBytes of 256 and more mean that the operation doesn't specify a number.
+  constexpr uint32_t kUnspecified = 256, kDefaultForElementWise = 128;
+  constexpr uint32_t kAlignmentMask = 15;
   std::map<Id, uint8_t> shifts;
   for (const OpFusionConfig& fusion : fusions) {
     for (const Id input : fusion.inputs) {
@@ -63,8 +70,8 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
     }
     for (const uint32_t op : fusion.ops) {
       const OpTilingInfo& tiling = context.operations[op].tiling;
-      uint32_t own = tiling.extraBytes & ~15u;
-      if (own >= 256) own = tiling.tileType == kElementWise ? 128 : 0;
+      uint32_t own = tiling.extraBytes & ~kAlignmentMask;
+      if (own >= kUnspecified) own = tiling.tileType == kElementWise ? kDefaultForElementWise : 0;
       const std::vector<Id>& inputs = context.network.GetLayerInputs(op);
       const uint8_t inherited = inputs.empty() ? 0 : shifts[inputs[0]];
       for (const Id output : context.network.GetLayerOutputs(op)) shifts[output] = inherited + own;
@@ -73,14 +80,17 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
   return shifts;
 }
 
-// Memory is alive for a span of layers. When a file has them run in another order, each span is
-// widened, so that two that meet in time also meet there.
+// Lifespans are ranges of layer indices, and memory is shared by requests whose ranges don't
+// overlap. If a developer's file lets layers run in another order than that of their indices, this
+// could give the same memory to requests that are alive at the same time. So each lifespan is
+// widened to include all layers that run between its first and its last one.
 void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory) {
   std::vector<int32_t> order;
   for (const OpFusionConfig& fusion : fusions) {
     order.insert(order.end(), fusion.ops.begin(), fusion.ops.end());
   }
   if (std::is_sorted(order.begin(), order.end())) return;
+
   std::vector<std::pair<Id, Lifespan>> spans;
   for (const auto& [id, request] : memory.GetRequests()) {
     const auto isAlive = [&, span = Lifespan{request.first, request.last}](int32_t layer) {
@@ -102,6 +112,7 @@ std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<Kipu
   const TileContext context = {memory.GetNetwork(), operations, memory.GetConfig()};
   if (!CheckPitchShifts(context.keys) || !CheckNetwork(context, groups)) return std::nullopt;
 
+  // Cut the network, by a developer's file if there is one.
   TileJobPlan plan;
   const std::string path = tuning::kKIPUTileJobsPath.Get();
   std::error_code error;
@@ -115,6 +126,7 @@ std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<Kipu
   }
   for (const OpFusionConfig& fusion : plan.fusions) context.SetOpShapes(fusion);
 
+  // Request the buffers, and list what has to be done.
   BufferPlanner buffers(context, memory, CollectLeadingShifts(context, plan.fusions));
   for (OpFusionConfig& fusion : plan.fusions) {
     if (buffers.Plan(fusion)) continue;

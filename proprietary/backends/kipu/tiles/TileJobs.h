@@ -7,64 +7,83 @@
 #include "proprietary/backends/kipu/MemCtrl.h"
 #include "proprietary/backends/kipu/TileOps.h"
 
-// How a network is cut into tiles that fit in the chip's memory, and what is done for them.
+// Cuts a network into tiles that fit in the chip's memory, and lists the copies, fills and kernels
+// that process them.
+//
+// A fusion is a group of layers that run together: all of them process one tile, then all of them
+// process the next one. Three words tell how a tensor reaches the kernels of a fusion:
+//   streamed   It is copied tile by tile, to or from a buffer that has room for one tile.
+//   preloaded  It is copied as a whole to memory on the chip.
+//   kept       Some rows of a tile are copied to a buffer of their own, because windows of the next
+//              tile need them, too.
 
 namespace quiren::kipu {
 
-// What an operation reads or writes of one tensor in one tile. Rows above `tileOffset` come from
-// the tile before, as many as `loadData` says; `saveData` rows at the end are kept for the next.
+// The part of a tensor that an operation reads or writes in one tile of its fusion.
 struct TensorTile {
   TensorTile() = default;
-  // In a buffer of its own size, without a border.
+  // A tile without a border, in a buffer of the tile's size.
   TensorTile(Id id, Extents shape, Extents offset);
 
   Id tensor = kNoId;
-  // Where the tile lies while the fusion runs, and where the whole tensor does. Known once the
-  // fusions have their buffers.
+  // The buffer in which the kernel finds the tile, and that of the whole tensor. Set once the
+  // fusion has its buffers.
   Id buffer = kNoId, tensorBuffer = kNoId;
-  TileExtents tileShape, tileOffset;
-  TileExtents pitch, dataOffset;  // the buffer's extents; where border, rows and tile begin in it
-  TileBorders padding;
-  uint32_t padMode = 0;
+  TileExtents tileShape, tileOffset;  // the part of the tensor
+  TileExtents pitch;                  // extents of `buffer`
+  // Where the data begins in `buffer`: first the border, then rows that were kept, then the tile.
+  TileExtents dataOffset;
+  TileBorders padding;  // the border around the tile
+  uint32_t padMode = kPadWithValue;
   int32_t padValue = 0;
-  bool padEnable = false;
+  bool padEnable = false;  // whether the border has to be filled before the kernel runs
+  // How many rows in front of the tile were kept from the tile before, and how many rows at the end
+  // of this tile are kept for the next one. At most one dimension has an entry other than 0.
   TileExtents loadData, saveData;
-  bool streamed = false;  // moves tile by tile; known with the buffers
-  bool preload = false;   // is brought in whole; until there are buffers: should be
+  bool streamed = false;  // set once the fusion has its buffers
+  bool preload = false;   // whether the tensor should be preloaded; with buffers, whether it is
 };
 
+// What one operation does in one tile.
 struct TileJob {
-  uint32_t op = 0;
-  std::vector<TensorTile> inputs, outputs;  // in the operation's order, its own constants last
+  uint32_t op = 0;  // the index of its layer
+  // In the operation's order. Its proprietary constants are the last inputs.
+  std::vector<TensorTile> inputs, outputs;
 };
 
-// How a tensor is cut, in the order of the tiles.
+// How a tensor is cut into tiles.
 struct ATTensorCfg {
-  std::vector<uint32_t> vecTileNum;
-  int32_t tileDirection = -1;  // the dimension along which tiles follow each other
-  std::vector<TilePart> tileCfgs;
+  std::vector<uint32_t> vecTileNum;  // how many tiles it has in each dimension
+  int32_t tileDirection = -1;        // the dimension along which tiles follow each other
+  std::vector<TilePart> tileCfgs;    // the tiles, in the order in which they are processed
 };
 
-// Operations that run as one, tile by tile.
+// A group of layers that run together, tile by tile. Layers ("ops") are named by their index.
 struct OpFusionConfig {
-  std::vector<uint32_t> ops;                  // in the order of execution
-  std::vector<uint32_t> inputOps, outputOps;  // that read and write what others know, too
+  std::vector<uint32_t> ops;  // in the order of execution
+  // `inputs` are the tensors that the fusion reads but doesn't compute, including constants.
+  // `outputs` are the results that no layer of the fusion reads. The layers of `inputOps` and
+  // `outputOps` read or write them.
+  std::vector<uint32_t> inputOps, outputOps;
   std::vector<Id> inputs, outputs;
-  std::vector<std::vector<TileJob>> tileJobs;  // by tile
+  std::vector<std::vector<TileJob>> tileJobs;  // for each tile, the jobs of its layers
 
-  // How the search came to these tiles.
-  std::map<Id, Shape> basicTileShapes, atTileShapes;
+  // How the search found the size of the tiles ("at" stands for automatic tiling).
+  std::map<Id, Shape> basicTileShapes;  // the smallest tiles that the layers accept
+  std::map<Id, Shape> atTileShapes;     // the tiles that were chosen for the inputs that are cut
   struct {
-    std::vector<Id> tileInputs;  // that are cut
+    std::vector<Id> tileInputs;  // the inputs that are cut; the others are whole in each tile
     uint32_t tileNum = 0;
-    std::vector<uint32_t> vecTileNum;  // by dimension
+    std::vector<uint32_t> vecTileNum;  // how many tiles there are in each dimension
     std::map<Id, ATTensorCfg> atTensorCfgs;
   } atResult;
 
-  // What the tiles need of memory. Shapes are the largest of all tiles.
-  std::map<Id, Shape> opShapes, pingPitches, pongPitches, saveDataSizes;
-  std::map<Id, uint64_t> preloadSizes;  // in bytes, of what may be brought in whole
-  bool tiledIO = false;                 // some input or output moves tile by tile
+  // What the tiles need of memory. Each extent is the largest one of all tiles.
+  std::map<Id, Shape> opShapes;                  // of the buffers in which kernels find a tensor
+  std::map<Id, Shape> pingPitches, pongPitches;  // of the buffers for even and odd tiles
+  std::map<Id, Shape> saveDataSizes;             // TensorTile::saveData
+  std::map<Id, uint64_t> preloadSizes;           // in bytes, for tensors that may be preloaded
+  bool tiledIO = false;                          // whether an input or output is streamed
 };
 
 struct TileJobPlan {
@@ -72,13 +91,16 @@ struct TileJobPlan {
   std::vector<std::unique_ptr<TileOp>> copyOps;  // copies, kernels and fills, in order
 };
 
-// Cuts the groups, asks `memory` for all buffers, and lists what is done. Nothing, and the reason
-// in the log, when an operation or a file of tiles doesn't fit the network.
+// Cuts each group of layers into tiles, requests all buffers from `memory`, and lists what has to
+// be done. Returns std::nullopt and logs the reason on failure, for example if an operation
+// returned an impossible result, or if the developer's file of tiles doesn't fit the network.
 //
-// A handle in the list is the id of a graph input, a graph output or a constant, which have memory
-// of their own, or that of a request: RunMemoryPlan(memory, l1Capacity, l2Capacity) places it.
+// The listed steps refer to buffers by id. Graph inputs, graph outputs and constants have memory of
+// their own and are named by their tensor's id. Any other id is a memory request, which
+// RunMemoryPlan(memory, l1Capacity, l2Capacity) places.
 //
-// No library of the chip takes part. A test brings a graph and operations of its own:
+// Tests can call this without the chip's libraries. They provide a graph, and operations of their
+// own:
 //
 //   NetworkInfo network(graph);                  // then AddProprietaryConst, if they make any
 //   KIPURuntimeConfig config;                    // sizes and alignments of L1 and L2

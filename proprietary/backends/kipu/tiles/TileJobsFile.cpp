@@ -10,6 +10,7 @@
 namespace quiren::kipu {
 namespace {
 
+// The columns of the table. They may come in any order.
 enum Column {
   kFusion,
   kTile,
@@ -32,7 +33,8 @@ constexpr const char* kTags[] = {"OP fusion index", "Tile ID",        "OP Index"
                                  "Tensor Index",    "Tile Shape",     "Tile Offset", "Pitch",
                                  "Input Padding",   "IO Data Offset", "Load Data",   "Save Data",
                                  "Pad Value",       "Pad Mode",       "Preload Data"};
-constexpr size_t kRequiredColumns = kLoadData, kWrittenColumns = kPreload;
+constexpr size_t kRequiredColumns = kLoadData;  // without the columns from kLoadData on
+constexpr size_t kWrittenColumns = kPreload;    // all but kPreload
 constexpr const char* kNotGiven = "NA";
 
 bool HasBorder(const TensorTile& tile) {
@@ -40,15 +42,16 @@ bool HasBorder(const TensorTile& tile) {
                      [](const auto& sides) { return sides != std::pair(0, 0); });
 }
 
-// A table with named columns.
-class Reader {
+// Reads the table. Each row describes a TensorTile. The rows of a TileJob follow each other.
+class TableReader {
  public:
-  Reader(const TileContext& context, const std::string& path) : context_(context), path_(path) {}
+  TableReader(const TileContext& context, const std::string& path)
+      : context_(context), path_(path) {}
 
   bool Run(std::vector<OpFusionConfig>& fusions) {
     CsvTable table;
     if (!ReadCsv(path_, table) || table.empty() || !FindColumns(table[0])) return false;
-    for (line_ = 2; line_ <= table.size(); ++line_) {
+    for (line_ = 2; line_ <= table.size(); ++line_) {  // line 1 has the names of the columns
       row_ = &table[line_ - 1];
       if (!row_->empty() && !ReadRow(fusions)) return false;
     }
@@ -56,6 +59,7 @@ class Reader {
   }
 
  private:
+  // Returns false if a required column is missing.
   bool FindColumns(const std::vector<std::string>& header) {
     std::fill(std::begin(columns_), std::end(columns_), header.size());
     for (size_t i = 0; i < header.size(); ++i) {
@@ -77,7 +81,7 @@ class Reader {
     return false;
   }
 
-  // Empty when it isn't there.
+  // Returns an empty text if the row or the table has no such column.
   std::string_view GetField(Column column) const {
     return columns_[column] < row_->size() ? std::string_view((*row_)[columns_[column]]) : "";
   }
@@ -85,7 +89,8 @@ class Reader {
     constexpr std::string_view kNames[] = {"", kNotGiven, "N/A", "na", "n/a"};
     return !Contains(kNames, GetField(column));
   }
-  // Nothing is 0, and "NA" a list of nothing.
+  // The Read functions return false and log the reason if a field has the wrong form. A field that
+  // isn't given is an empty list.
   bool ReadList(Column column, std::vector<int32_t>& numbers) const {
     numbers.clear();
     if (!IsGiven(column)) return true;
@@ -100,10 +105,11 @@ class Reader {
     number = list->front();
     return true;
   }
+  // Leaves `number` as it is if the field isn't given.
   bool ReadOptional(Column column, int32_t& number) const {
     return !IsGiven(column) || ReadNumber(column, number);
   }
-  // One for each dimension of the tile.
+  // Reads `rank` numbers. Those that are missing at the end become 0.
   template <class AnyShape>
   bool ReadShape(Column column, size_t rank, AnyShape& result) const {
     Shape shape;
@@ -114,7 +120,7 @@ class Reader {
     return true;
   }
 
-  // Fusions and tiles follow each other without a gap.
+  // Adds the row's tile to its fusion. Fusions and tiles are numbered from 0, without gaps.
   bool ReadRow(std::vector<OpFusionConfig>& fusions) {
     int32_t fusion = 0, tile = 0, op = 0, isInput = 0, index = 0;
     if (!ReadNumber(kFusion, fusion) || !ReadNumber(kTile, tile) || !ReadNumber(kOp, op) ||
@@ -150,6 +156,7 @@ class Reader {
     return ReadTile(isInput != 0, index);
   }
 
+  // Reads the tile of input or output number `index` of the current job.
   bool ReadTile(bool isInput, int32_t index) {
     std::vector<TensorTile>& tiles = isInput ? job_->inputs : job_->outputs;
     if (index != static_cast<int64_t>(tiles.size())) {
@@ -162,6 +169,7 @@ class Reader {
         tensors.size() - (isInput ? network.GetProprietaryConsts(job_->op).size() : 0);
     if (tiles.size() >= count) return Fail("OP({}) has no such tensor", job_->op);
 
+    // An offset of -1 means that it isn't given. FusionChecker finds it out later.
     TilePart region;
     const size_t rank = context_.network.GetFullShape(tensors[index]).size();
     if (!ReadShape(kTileShape, rank, region.shape)) return false;
@@ -178,25 +186,28 @@ class Reader {
                         ReadShape(kSaveData, rank, tile.saveData) && ReadPadding(index == 0, tile));
   }
 
+  // Reads the border of an input. Only the first input of an operation has a border by itself.
   bool ReadPadding(bool isFirst, TensorTile& tile) const {
     const size_t rank = tile.tileShape.size();
     Shape sides;
     if (!ReadShape(kPadding, 2 * rank, sides)) return false;
     for (size_t d = 0; d < rank; ++d) tile.padding[d] = {sides[2 * d], sides[2 * d + 1]};
-    // What isn't given is as the operation wants it.
+
+    // What the border is filled with follows from the operation, unless the file says otherwise.
     const OpTilingInfo& op = context_.operations[job_->op].tiling;
     if (isFirst && HasPadding(op)) {
       tile.padMode = op.padMode;
       tile.padValue = op.padValue;
       tile.padEnable = op.padEnable && HasBorder(tile);
     }
-    int32_t mode = 0;
-    if (!ReadOptional(kPadMode, mode) || !ReadOptional(kPadValue, tile.padValue)) return false;
+    int32_t number = 0;
+    if (!ReadOptional(kPadMode, number) || !ReadOptional(kPadValue, tile.padValue)) return false;
+    const auto mode = static_cast<uint32_t>(number);
     if (!HasBorder(tile)) return true;
     if (IsGiven(kPadValue) || context_.keys.fillsBorders) {
       tile.padEnable = true;
-      tile.padMode = !IsGiven(kPadValue);
-    } else if (mode >= 1 && mode <= 6 && static_cast<uint32_t>(mode) != tile.padMode) {
+      tile.padMode = IsGiven(kPadValue) ? kPadWithValue : kPadWithZeroPoint;
+    } else if (mode >= kPadWithZeroPoint && mode <= kPadAlternating && mode != tile.padMode) {
       tile.padEnable = true;
       tile.padMode = mode;
     }
@@ -205,25 +216,27 @@ class Reader {
 
   const TileContext& context_;
   const std::string& path_;
-  size_t columns_[kColumnCount] = {};
+  size_t columns_[kColumnCount] = {};  // the position of each Column in the file
   size_t line_ = 0;
   const std::vector<std::string>* row_ = nullptr;
+  // What the row before belongs to.
   int32_t fusion_ = 0, tile_ = 0;
-  TileJob* job_ = nullptr;  // of the row before
+  TileJob* job_ = nullptr;
 };
 
 bool IsNotGiven(Extents offset) {
   return std::all_of(offset.begin(), offset.end(), [](int32_t number) { return number == -1; });
 }
 
-// Finds out what a file doesn't say of a fusion, and whether the rest belongs together. Its
-// answers are reasons; null is sound.
+// Checks a fusion that was read from a file, and adds what the file leaves out. The functions that
+// return a text return the reason why the fusion is wrong, or nullptr if it is right.
 class FusionChecker {
  public:
   FusionChecker(const TileContext& context, OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {}
 
   const char* Run() {
+    // Each tile on its own.
     for (std::vector<TileJob>& jobs : fusion_.tileJobs) {
       producers_.clear();
       auto next = fusion_.ops.begin();
@@ -236,11 +249,13 @@ class FusionChecker {
         if (fault) return fault;
       }
     }
-    std::vector<Id> cut;
+
+    // All tiles together.
+    std::vector<Id> cutInputs;
     for (const Id input : fusion_.inputs) {
-      if (isCut_[input]) cut.push_back(input);
+      if (isCut_[input]) cutInputs.push_back(input);
     }
-    if (const char* obstacle = FindObstacle(context_, fusion_.ops, cut)) return obstacle;
+    if (const char* obstacle = FindObstacle(context_, fusion_.ops, cutInputs)) return obstacle;
     if (!FitsReaders(context_, fusion_)) return "an OP wants a tensor cut in another way";
     for (const Id output : fusion_.outputs) {
       if (!IsComplete(output)) return "a part of the results is in no tile";
@@ -249,22 +264,23 @@ class FusionChecker {
   }
 
  private:
-  // Whether it lies inside the tensor, with a border only around that, and all of it in the buffer.
+  // Whether the tile lies inside its tensor and fits in its buffer. Only a tile at the edge of the
+  // tensor may have a border there.
   bool IsInside(const TensorTile& tile) const {
     constexpr int32_t kMaxPitch = 1 << 30;
-    const Shape &full = context_.network.GetFullShape(tile.tensor),
-                &whole = context_.network.GetShape(tile.tensor);
-    for (size_t d = 0; d < full.size(); ++d) {
+    const Shape &fullShape = context_.network.GetFullShape(tile.tensor),
+                &tensorShape = context_.network.GetShape(tile.tensor);
+    for (size_t d = 0; d < fullShape.size(); ++d) {
       const auto [before, after] = tile.padding[d];
       const int32_t begin = tile.tileOffset[d], loaded = tile.loadData[d],
-                    place = tile.dataOffset[d];
+                    dataOffset = tile.dataOffset[d];
       const int64_t end = int64_t{begin} + tile.tileShape[d];
       const int64_t rows = int64_t{loaded} + tile.tileShape[d];
-      const int32_t least =
-          std::min({begin, tile.tileShape[d], loaded, tile.saveData[d], place, before, after});
-      if (least < 0 || end > whole[d] || loaded > begin || tile.saveData[d] > rows ||
-          (before != 0 && begin != loaded) || (after != 0 && end != full[d]) ||
-          rows + place + before + after > tile.pitch[d] || tile.pitch[d] > kMaxPitch) {
+      const int32_t smallest =
+          std::min({begin, tile.tileShape[d], loaded, tile.saveData[d], dataOffset, before, after});
+      if (smallest < 0 || end > tensorShape[d] || loaded > begin || tile.saveData[d] > rows ||
+          (before != 0 && begin != loaded) || (after != 0 && end != fullShape[d]) ||
+          rows + dataOffset + before + after > tile.pitch[d] || tile.pitch[d] > kMaxPitch) {
         return false;
       }
     }
@@ -275,52 +291,57 @@ class FusionChecker {
     const std::vector<Id>& tensors = context_.network.GetLayerInputs(job.op);
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
     if (job.inputs.size() + constants.size() != tensors.size()) return "an OP lacks an input";
-    job.inputs.reserve(tensors.size());  // saved_ points into it
+    job.inputs.reserve(tensors.size());  // no reallocation, because `saved_` points to its elements
     for (TensorTile& tile : job.inputs) {
       const TensorTile* producer = producers_[tile.tensor];
       if (producer && IsNotGiven(tile.tileOffset)) tile.tileOffset = producer->tileOffset;
-      const Shape& full = context_.network.GetFullShape(tile.tensor);
+      const Shape& fullShape = context_.network.GetFullShape(tile.tensor);
       if (!IsInside(tile) || CountElements(tile.tileShape) == 0) {
         return "a tile doesn't lie in its tensor and in its buffer";
       }
-      if (producer
-              ? tile.tileOffset != producer->tileOffset || tile.tileShape != producer->tileShape ||
-                    tile.pitch != producer->pitch || GetTilePlace(tile) != producer->dataOffset
-              : !Contains(fusion_.inputs, tile.tensor)) {
+      // If another operation of the fusion computes the tensor, both must mean the same tile in the
+      // same buffer.
+      if (producer ? tile.tileOffset != producer->tileOffset ||
+                         tile.tileShape != producer->tileShape || tile.pitch != producer->pitch ||
+                         GetTileOffsetInBuffer(tile) != producer->dataOffset
+                   : !Contains(fusion_.inputs, tile.tensor)) {
         return "an OP reads something else than another one writes";
       }
-      isCut_[tile.tensor] |= tile.tileShape != full;
+      isCut_[tile.tensor] |= tile.tileShape != fullShape;
       if (&tile == &job.inputs[0] && !HasWantedBorder(job.op, tile)) return "a border is too small";
       if (!HasKeptRows(tile)) return "Load Data isn't what the tile before saved";
     }
     return AddConstants(job) ? nullptr : "an OP can't be cut like this";
   }
 
+  // Whether the border is at least as wide as the operation needs it.
   bool HasWantedBorder(uint32_t op, const TensorTile& tile) const {
     const OpTilingInfo& tiling = context_.operations[op].tiling;
     if (!HasPadding(tiling)) return true;
     TensorTile wanted = tile;
     SetInputPadding(tiling, context_.network.GetFullShape(tile.tensor), wanted);
     return std::equal(tile.padding.begin(), tile.padding.end(), wanted.padding.begin(),
-                      [](const auto& given, const auto& least) {
-                        return given.first >= least.first && given.second >= least.second;
+                      [](const auto& given, const auto& needed) {
+                        return given.first >= needed.first && given.second >= needed.second;
                       });
   }
 
-  // Rows come from the tile before, in one dimension, with the gaps that they had there, and from
-  // the same place in them.
+  // Whether the tile before has kept the rows that this one loads (`loadData`). That is only
+  // possible in one dimension, and both tiles must have the same layout within a row.
   bool HasKeptRows(const TensorTile& tile) {
-    const auto count = [](Extents rows) {
+    const auto countNonZero = [](Extents rows) {
       return std::count_if(rows.begin(), rows.end(), [](int32_t number) { return number != 0; });
     };
-    if (count(tile.loadData) > 1 || count(tile.saveData) > 1) return false;
+    if (countNonZero(tile.loadData) > 1 || countNonZero(tile.saveData) > 1) return false;
     const TensorTile* before = saved_[tile.tensor];
     const bool hasLoads = HasNonZero(tile.loadData);
     if (hasLoads && (!before || before->saveData != tile.loadData ||
                      before->pitch.back() != tile.pitch.back() ||
-                     GetTilePlace(*before).back() != GetTilePlace(tile).back())) {
+                     GetTileOffsetInBuffer(*before).back() != GetTileOffsetInBuffer(tile).back())) {
       return false;
     }
+    // The tile must begin where the one before ends in this dimension, and cover the same range in
+    // all others.
     for (size_t d = 0; hasLoads && d < tile.loadData.size(); ++d) {
       const bool isBehind = before->tileOffset[d] + before->tileShape[d] == tile.tileOffset[d],
                  isBeside = before->tileOffset[d] == tile.tileOffset[d] &&
@@ -331,7 +352,8 @@ class FusionChecker {
     return true;
   }
 
-  // No file lists what an operation made for itself.
+  // Adds the operation's proprietary constants, which the file doesn't list. Returns false if the
+  // operation can't be cut like this.
   bool AddConstants(TileJob& job) const {
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
     for (const Id constant : constants) {
@@ -365,18 +387,19 @@ class FusionChecker {
     return nullptr;
   }
 
-  // Takes the tiles away from the tensor, and looks whether something is left.
+  // Whether the tiles cover the whole output. Subtracts each tile from the tensor, and checks that
+  // no piece of it is left.
   bool IsComplete(Id output) const {
-    constexpr size_t kMaxPieces = 10000;  // tiles that lie like this are none of ours
-    const Shape& full = context_.network.GetFullShape(output);
-    std::vector<TileRegion> pieces = {{full, Shape(full.size())}};
+    constexpr size_t kMaxPieces = 10000;  // a sensible order of tiles never leaves so many pieces
+    const Shape& fullShape = context_.network.GetFullShape(output);
+    std::vector<TileRegion> pieces = {{fullShape, Shape(fullShape.size())}};
     for (const std::vector<TileJob>& jobs : fusion_.tileJobs) {
       for (const TileJob& job : jobs) {
         for (const TensorTile& tile : job.outputs) {
           if (tile.tensor != output || CountElements(tile.tileShape) == 0) continue;
-          std::vector<TileRegion> left;
-          for (TileRegion& piece : pieces) Subtract(std::move(piece), tile, left);
-          pieces = std::move(left);
+          std::vector<TileRegion> remaining;
+          for (TileRegion& piece : pieces) Subtract(std::move(piece), tile, remaining);
+          pieces = std::move(remaining);
           if (pieces.size() > kMaxPieces) return false;
         }
       }
@@ -384,15 +407,19 @@ class FusionChecker {
     return pieces.empty();
   }
 
-  static void Subtract(TileRegion piece, const TensorTile& tile, std::vector<TileRegion>& left) {
+  // Appends to `remaining` the pieces of `piece` that lie outside of the tile.
+  static void Subtract(TileRegion piece, const TensorTile& tile,
+                       std::vector<TileRegion>& remaining) {
     const size_t rank = piece.shape.size();
     for (size_t d = 0; d < rank; ++d) {
       const int32_t begin = piece.offset[d], end = begin + piece.shape[d];
       if (tile.tileOffset[d] >= end || tile.tileOffset[d] + tile.tileShape[d] <= begin) {
-        left.push_back(std::move(piece));
+        remaining.push_back(std::move(piece));  // they don't overlap
         return;
       }
     }
+
+    // In each dimension, cut off what lies before and behind the tile, and go on with the rest.
     for (size_t d = 0; d < rank; ++d) {
       const int32_t begin = piece.offset[d], end = begin + piece.shape[d],
                     from = std::max(begin, tile.tileOffset[d]),
@@ -401,7 +428,7 @@ class FusionChecker {
         if (first == last) continue;
         piece.offset[d] = first;
         piece.shape[d] = last - first;
-        left.push_back(piece);
+        remaining.push_back(piece);
       }
       piece.offset[d] = from;
       piece.shape[d] = to - from;
@@ -410,13 +437,14 @@ class FusionChecker {
 
   const TileContext& context_;
   OpFusionConfig& fusion_;
-  std::map<Id, TensorTile*> producers_;  // in this tile
-  std::map<Id, const TensorTile*> saved_;
-  std::map<Id, bool> isCut_;
+  std::map<Id, TensorTile*> producers_;    // the output that computes a tensor in the current tile
+  std::map<Id, const TensorTile*> saved_;  // the latest tile of a tensor that keeps rows
+  std::map<Id, bool> isCut_;  // whether any tile of a tensor is smaller than the tensor
 };
 
 std::string DescribePadValue(const TensorTile& tile) {
-  return tile.padEnable && tile.padMode == 0 ? std::to_string(tile.padValue) : kNotGiven;
+  return tile.padEnable && tile.padMode == kPadWithValue ? std::to_string(tile.padValue)
+                                                         : kNotGiven;
 }
 
 }  // namespace
@@ -426,8 +454,8 @@ void WriteTileJobs(const std::string& path, const NetworkInfo& network,
   CsvTable table = {{kTags, kTags + kWrittenColumns}};
   for (size_t f = 0; f < fusions.size(); ++f) {
     const OpFusionConfig& fusion = fusions[f];
-    const auto write = [&](size_t tileIndex, uint32_t op, bool isInput, size_t i,
-                           const TensorTile& tile) {
+    const auto addRow = [&](size_t tileIndex, uint32_t op, bool isInput, size_t i,
+                            const TensorTile& tile) {
       const bool isShared = Contains(isInput ? fusion.inputs : fusion.outputs, tile.tensor);
       table.push_back({std::to_string(f), std::to_string(tileIndex), std::to_string(op),
                        isInput ? "1" : "0", std::to_string(i), JoinInts(tile.tileShape),
@@ -442,11 +470,11 @@ void WriteTileJobs(const std::string& path, const NetworkInfo& network,
       for (const TileJob& job : fusion.tileJobs[t]) {
         for (size_t i = 0; i < job.inputs.size(); ++i) {
           if (!network.IsProprietaryConst(job.inputs[i].tensor)) {
-            write(t, job.op, true, i, job.inputs[i]);
+            addRow(t, job.op, /*isInput=*/true, i, job.inputs[i]);
           }
         }
         for (size_t i = 0; i < job.outputs.size(); ++i) {
-          write(t, job.op, false, i, job.outputs[i]);
+          addRow(t, job.op, /*isInput=*/false, i, job.outputs[i]);
         }
       }
     }
@@ -462,7 +490,7 @@ bool BuildByConfig(const TileContext& context, const std::string& path,
     fusions[i].ops = groups[i];
     ComputeFusionIO(context, fusions[i]);
   }
-  if (!Reader(context, path).Run(fusions)) return false;
+  if (!TableReader(context, path).Run(fusions)) return false;
   for (size_t i = 0; i < fusions.size(); ++i) {
     if (const char* fault = FusionChecker(context, fusions[i]).Run()) {
       LogError("CONFIG ERROR! file={}, OP fusion index={}, Reason={}", path, i, fault);

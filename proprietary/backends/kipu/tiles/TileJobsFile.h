@@ -4,13 +4,13 @@
 
 namespace quiren::kipu {
 
-// Writes down what the operations read and write in each tile, for developers to look at, to
-// change, and to give to the next compilation. Nothing happens when the file can't be opened.
+// Writes a table of what each operation reads and writes in each tile. Developers can change the
+// file and let the next compilation use it. Does nothing if the file can't be opened.
 void WriteTileJobs(const std::string& path, const NetworkInfo& network,
                    const std::vector<OpFusionConfig>& fusions);
 
-// Reads it back: one fusion for each group. False, and the reason in the log, when it doesn't fit
-// the network.
+// Reads such a table, in place of the automatic search for tiles. `fusions` gets one fusion for
+// each group. Returns false and logs the reason if the table doesn't fit the network.
 bool BuildByConfig(const TileContext& context, const std::string& path,
                    const std::vector<std::vector<uint32_t>>& groups,
                    std::vector<OpFusionConfig>& fusions);

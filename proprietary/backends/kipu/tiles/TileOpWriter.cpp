@@ -8,26 +8,36 @@ namespace {
 
 using CopyKind = DmaCopyOp::CopyKind;
 
+// Appends those of `others` that aren't in the list.
 void Append(TileOps& list, const TileOps& others) {
   for (TileOp* other : others) {
     if (!Contains(list, other)) list.push_back(other);
   }
 }
-TileOps JustOne(TileOp* op) { return op ? TileOps{op} : TileOps(); }
+// Returns a list of `op`, or an empty list for nullptr.
+TileOps MakeList(TileOp* op) { return op ? TileOps{op} : TileOps(); }
 TileOp* FindOp(const std::map<Id, TileOp*>& ops, Id key) {
   const auto found = ops.find(key);
   return found == ops.end() ? nullptr : found->second;
 }
 
-// Where a block lies in a buffer.
+// A block of data in a buffer.
 struct Place {
-  Id handle = kNoId;
-  TileExtents shape, offset, pitch;
+  Id handle = kNoId;   // of the buffer
+  TileExtents shape;   // extents of the data from which the block is taken
+  TileExtents offset;  // where the block begins in the buffer
+  TileExtents pitch;   // extents of the buffer
 };
 
-// Kernels run one after the other, and so do the copies that take a tensor's results out, and those
-// that keep its rows. Buffers are used again by the layers in which they are alive: hence a kernel
-// counts as done when the copies between its tensors are, too.
+// Lists the steps of all fusions, with the order that they need.
+//
+// All kernels run one after the other. So do the copies of one tensor's results, and the copies of
+// the rows that one tensor keeps. Apart from that, copies and fills can run at the same time as
+// kernels and each other.
+//
+// Memory requests share memory if the lifespans of their layers don't overlap. So before a step of
+// a later layer may write to a buffer, the copies that still use this memory must have finished.
+// For this reason, `Kernel::done` also has copies that belong to the kernel.
 class TileOpWriter {
  public:
   TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers)
@@ -39,108 +49,127 @@ class TileOpWriter {
     ++fusionIndex_;
     for (tile_ = 0; tile_ < fusion.tileJobs.size(); ++tile_) {
       for (TileJob& job : fusion.tileJobs[tile_]) WriteJob(job);
-      state_.doneByTile.push_back(GetLatest());
+      state_.doneByTile.push_back(GetLatestDone());
     }
-    TileOps tail;
-    for (const Id output : fusion.outputs) Append(tail, JustOne(FindOp(state_.results, output)));
-    Append(tail, last_.done);
-    tail_ = std::move(tail);
+
+    // The next fusion waits for the results of this one, and for its last kernel.
+    TileOps fusionDone;
+    for (const Id output : fusion.outputs) {
+      Append(fusionDone, MakeList(FindOp(state_.resultCopies, output)));
+    }
+    Append(fusionDone, lastKernel_.done);
+    previousFusionDone_ = std::move(fusionDone);
   }
 
   std::vector<std::unique_ptr<TileOp>> ops;
 
  private:
-  // With the copies that belong to it.
+  // A kernel, and the steps after which all that belongs to it is done.
   struct Kernel {
     KernelOp* op = nullptr;
     TileOps done;
   };
+  // What has been listed for the current fusion.
   struct FusionState {
     bool hasKernel = false;
-    std::vector<TileOps> doneByTile;
-    std::map<Id, TileOp*> inputs, preloads, kept, results;  // the latest copies of a tensor
-    std::map<Id, TileOp*> readers;                          // the latest copy out of a buffer
-    struct Border {
+    std::vector<TileOps> doneByTile;  // the steps after which each tile is done
+    // The latest copy of each kind, by tensor.
+    std::map<Id, TileOp*> inputCopies, preloads, keptRowCopies, resultCopies;
+    std::map<Id, TileOp*> readers;  // the latest copy out of a buffer, by buffer
+    struct BorderFill {
       uint32_t op, tile;
     };
-    std::map<Id, Border> borders;  // who has filled a buffer's last
+    std::map<Id, BorderFill> borderFills;  // for which job a border was filled last, by buffer
   };
 
-  // What has to be done before anything of the fusion's may change.
-  const TileOps& GetLatest() const { return state_.hasKernel ? last_.done : tail_; }
-  // The same for what may happen while the latest kernel runs.
-  const TileOps& GetBeforeLatest() const { return state_.hasKernel ? last_.op->deps : tail_; }
+  // The steps that must finish before a buffer may change that the latest kernel uses.
+  const TileOps& GetLatestDone() const {
+    return state_.hasKernel ? lastKernel_.done : previousFusionDone_;
+  }
+  // The steps that must finish before other buffers may change. What waits for them can run at the
+  // same time as the latest kernel.
+  const TileOps& GetBeforeLatest() const {
+    return state_.hasKernel ? lastKernel_.op->deps : previousFusionDone_;
+  }
 
   void WriteJob(TileJob& job) {
     op_ = job.op;
     saves_.clear();
     hasResults_ = HasResults(job);
-    for (TensorTile& tile : job.inputs) Locate(tile);
-    for (TensorTile& tile : job.outputs) Locate(tile);
+    for (TensorTile& tile : job.inputs) SetBuffers(tile);
+    for (TensorTile& tile : job.outputs) SetBuffers(tile);
+
     TileOps waits;
     for (const TensorTile& tile : job.inputs) Append(waits, PrepareInput(tile));
     WriteKernel(job, std::move(waits));
-    for (const TensorTile& tile : job.outputs) TakeOut(tile);
+    for (const TensorTile& tile : job.outputs) CopyResult(tile);
   }
 
-  // Answers what the kernel has to wait for.
+  // Lists all steps that make an input ready for the kernel. Returns those that the kernel has to
+  // wait for.
   TileOps PrepareInput(const TensorTile& tile) {
-    TileOp* copy = tile.streamed ? BringIn(tile) : tile.preload ? Preload(tile) : nullptr;
-    TileOps ready = JustOne(copy);
-    if (HasNonZero(tile.loadData)) Append(ready, Load(tile, copy));
-    if (HasNonZero(tile.saveData)) Save(tile, copy);
-    // Without results, there may be fewer rows than a border repeats.
-    if (tile.padEnable && hasResults_ && context_.keys.padType != 3) {
-      ready = {Pad(tile, std::move(ready))};
+    TileOp* copy = tile.streamed ? CopyInput(tile) : tile.preload ? PreloadInput(tile) : nullptr;
+    TileOps ready = MakeList(copy);
+    if (HasNonZero(tile.loadData)) Append(ready, LoadKeptRows(tile, copy));
+    if (HasNonZero(tile.saveData)) SaveRows(tile, copy);
+    // A tile without results needs no border, and may lack the rows that the border would repeat.
+    if (tile.padEnable && hasResults_ && context_.keys.padType != kPadNever) {
+      ready = {FillBorder(tile, std::move(ready))};
     }
     if (tile.streamed && context_.keys.dumpsTempBuffers) {
-      Dump("_DUMP_PPIN", tile,
-           {tile.buffer, tile.pitch, TileExtents(tile.pitch.size()), tile.pitch}, copy);
+      DumpBuffer("_DUMP_PPIN", tile,
+                 {tile.buffer, tile.pitch, TileExtents(tile.pitch.size()), tile.pitch}, copy);
     }
     return ready;
   }
 
-  TileOp* BringIn(const TensorTile& tile) {
-    TileOp*& latest = state_.inputs[tile.tensor];
+  // Copies a tile of a streamed input, unless another operation has needed the same tile before.
+  TileOp* CopyInput(const TensorTile& tile) {
+    TileOp*& latest = state_.inputCopies[tile.tensor];
     if (latest && latest->tileIndex == static_cast<int32_t>(tile_)) return latest;
-    // The buffer was that of the tile before the last.
+    // Even and odd tiles have a buffer each. So this buffer is in use until the tile before the
+    // previous one is done.
     const TileOps waits = tile_ >= 2 ? state_.doneByTile[tile_ - 2]
                           : latest   ? TileOps{latest}
-                                     : tail_;
-    latest = Copy(CopyKind::kTileInput, tile_ % 2 == 0 ? "_PIIN" : "_POIN", tile,
-                  GetWhole(tile, tile.tileOffset),
-                  {tile.buffer, fusion_->opShapes.at(tile.tensor), GetTilePlace(tile), tile.pitch},
-                  tile.tileShape, waits);
+                                     : previousFusionDone_;
+    latest = AddCopy(
+        CopyKind::kTileInput, tile_ % 2 == 0 ? "_PIIN" : "_POIN", tile, GetPlaceInTensor(tile),
+        {tile.buffer, fusion_->opShapes.at(tile.tensor), GetTileOffsetInBuffer(tile), tile.pitch},
+        tile.tileShape, waits);
     return latest;
   }
 
-  TileOp* Preload(const TensorTile& tile) {
+  // Copies a whole input. If its buffer has a short lifespan, this is necessary for each tile.
+  TileOp* PreloadInput(const TensorTile& tile) {
     const bool isShort = GetBuffers().preload.at(tile.tensor).shortLifespan;
     TileOp*& latest = state_.preloads[tile.tensor];
     if (latest && (!isShort || latest->tileIndex == static_cast<int32_t>(tile_))) return latest;
-    // One with a short life has its buffer from the operation before on.
-    const auto own = std::find(fusion_->ops.begin(), fusion_->ops.end(), op_);
-    const bool mayOverlap = !isShort || (own != fusion_->ops.begin() && state_.hasKernel &&
-                                         last_.op->job->op == *std::prev(own) &&
-                                         last_.op->tileIndex == static_cast<int32_t>(tile_));
-    latest = Copy(CopyKind::kPreload, "_PREL", tile, GetWhole(tile, tile.tileOffset),
-                  {tile.buffer, tile.tileShape, GetTilePlace(tile), tile.pitch}, tile.tileShape,
-                  mayOverlap ? GetBeforeLatest() : GetLatest());
+
+    // A short lifespan also includes the operation before this one. So the copy may only overlap
+    // with the latest kernel if that belongs to the operation before, and to the same tile.
+    const auto position = std::find(fusion_->ops.begin(), fusion_->ops.end(), op_);
+    const bool mayOverlap = !isShort || (position != fusion_->ops.begin() && state_.hasKernel &&
+                                         lastKernel_.op->job->op == *std::prev(position) &&
+                                         lastKernel_.op->tileIndex == static_cast<int32_t>(tile_));
+    latest = AddCopy(CopyKind::kPreload, "_PREL", tile, GetPlaceInTensor(tile),
+                     {tile.buffer, tile.tileShape, GetTileOffsetInBuffer(tile), tile.pitch},
+                     tile.tileShape, mayOverlap ? GetBeforeLatest() : GetLatestDone());
     return latest;
   }
 
-  // Where the tensor lies as a whole.
-  Place GetWhole(const TensorTile& tile, Extents offset) const {
-    return {tile.tensorBuffer, context_.network.GetFullShape(tile.tensor), offset,
+  // Returns where the tile lies in the buffer of the whole tensor.
+  Place GetPlaceInTensor(const TensorTile& tile) const {
+    return {tile.tensorBuffer, context_.network.GetFullShape(tile.tensor), tile.tileOffset,
             context_.network.GetShape(tile.tensor)};
   }
 
-  // The rows that this tile shares with its neighbours, in the tile's buffer and in that which
-  // keeps them.
+  // Rows that a tile shares with the tile before or behind it.
   struct SharedRows {
     TileExtents shape;
-    Place inTile, kept;
+    Place inTile;  // in the buffer of the tile
+    Place kept;    // in the buffer that keeps them
   };
+  // Returns the first or the last `count` rows of a tile, counted in dimension `d`.
   SharedRows GetSharedRows(const TensorTile& tile, size_t d, int32_t count, bool isAtEnd) const {
     SharedRows rows;
     Place& place = rows.inTile;
@@ -153,44 +182,52 @@ class TileOpWriter {
     }
     if (isAtEnd) place.offset[d] += rows.shape[d] - count;
     rows.shape[d] = count;
-    // Pixels of three bytes in a buffer of four are copied with the gap.
-    const bool isArgb = context_.keys.enableArgb && rows.shape.size() == 4 && rows.shape[3] == 3 &&
-                        tile.pitch[3] == 4 && place.offset[3] == 0;
-    if (isArgb) rows.shape[3] = 4;
-    const Id keeper = GetBuffers().keep.at(tile.tensor).at(d);
-    rows.kept = {keeper, rows.shape, TileExtents(rows.shape.size()), rows.shape};
+    // An image with three channels can lie in a buffer with four. Its rows are then copied with all
+    // four channels.
+    constexpr size_t kChannelDim = 3;  // of NHWC
+    constexpr int32_t kRGBChannels = 3, kARGBChannels = 4;
+    const bool isArgb = context_.keys.enableArgb && rows.shape.size() == 4 &&
+                        rows.shape[kChannelDim] == kRGBChannels &&
+                        tile.pitch[kChannelDim] == kARGBChannels && place.offset[kChannelDim] == 0;
+    if (isArgb) rows.shape[kChannelDim] = kARGBChannels;
+    const Id keepBuffer = GetBuffers().keep.at(tile.tensor).at(d);
+    rows.kept = {keepBuffer, rows.shape, TileExtents(rows.shape.size()), rows.shape};
     return rows;
   }
 
-  TileOps Load(const TensorTile& tile, const TileOp* copy) {
+  // Copies the rows that the tile before has kept to the buffer of this tile. `copy` is the step
+  // that copies the tile itself, or nullptr if a kernel computes it.
+  TileOps LoadKeptRows(const TensorTile& tile, const TileOp* copy) {
     TileOps loads;
     for (size_t d = 0; d < tile.loadData.size(); ++d) {
       if (tile.loadData[d] == 0) continue;
-      const SharedRows rows = GetSharedRows(tile, d, tile.loadData[d], false);
-      TileOp*& latest = state_.kept[tile.tensor];
+      const SharedRows rows = GetSharedRows(tile, d, tile.loadData[d], /*isAtEnd=*/false);
+      TileOp*& latest = state_.keptRowCopies[tile.tensor];
       TileOps waits = copy ? copy->deps : GetBeforeLatest();
-      Append(waits, JustOne(latest));
-      latest = Copy(CopyKind::kLoad, "_LOAD", tile, rows.kept, rows.inTile, rows.shape, waits);
+      Append(waits, MakeList(latest));
+      latest = AddCopy(CopyKind::kLoad, "_LOAD", tile, rows.kept, rows.inTile, rows.shape, waits);
       loads.push_back(latest);
     }
     return loads;
   }
 
-  void Save(const TensorTile& tile, TileOp* copy) {
+  // Copies the last rows of the tile to the buffer that keeps them for the next tile. `copy` is
+  // that of LoadKeptRows.
+  void SaveRows(const TensorTile& tile, TileOp* copy) {
     for (size_t d = 0; d < tile.saveData.size(); ++d) {
       if (tile.saveData[d] == 0) continue;
-      const SharedRows rows = GetSharedRows(tile, d, tile.saveData[d], true);
-      TileOp*& latest = state_.kept[tile.tensor];
-      TileOps waits = copy ? TileOps{copy} : GetLatest();
-      Append(waits, JustOne(latest));
-      latest = Copy(CopyKind::kSave, "_SAVE", tile, rows.inTile, rows.kept, rows.shape, waits);
+      const SharedRows rows = GetSharedRows(tile, d, tile.saveData[d], /*isAtEnd=*/true);
+      TileOp*& latest = state_.keptRowCopies[tile.tensor];
+      TileOps waits = copy ? TileOps{copy} : GetLatestDone();
+      Append(waits, MakeList(latest));
+      latest = AddCopy(CopyKind::kSave, "_SAVE", tile, rows.inTile, rows.kept, rows.shape, waits);
       saves_.push_back(latest);
     }
   }
 
-  // `ready`: the data that comes from elsewhere.
-  TileOp* Pad(const TensorTile& tile, TileOps ready) {
-    PadOp& pad = Add<PadOp>(
+  // Fills the border around an input. `waits` are the steps that copy the tile and its kept rows.
+  TileOp* FillBorder(const TensorTile& tile, TileOps waits) {
+    PadOp& pad = AddOp<PadOp>(
         fmt::format("{}_BEPD_F{}_L{}_T{}_TR{}", ops.size(), fusionIndex_, op_, tile_, tile.tensor));
     pad.handle = tile.buffer;
     pad.regionShape = GetBufferShape(tile);
@@ -203,41 +240,51 @@ class TileOpWriter {
       pad.quant = MakeQuantInfo(tensor->shape);
     }
     pad.elementBytes = context_.GetElementBytes(tile.tensor);
-    if (!tile.streamed && !tile.preload) {  // a kernel makes the data, which other modes repeat
-      Append(ready, tile.padMode >= 2 ? GetLatest() : GetBeforeLatest());
+
+    // If a kernel computes the tile, a border that repeats rows has to wait for that kernel.
+    if (!tile.streamed && !tile.preload) {
+      Append(waits, tile.padMode >= kPadWithEdge ? GetLatestDone() : GetBeforeLatest());
     }
-    // Another operation's kernel may still read what it wants around the same data. That of a
-    // streamed tile is done when the next one comes into its buffer.
-    FusionState::Border& last = state_.borders.try_emplace(pad.handle, op_, tile_).first->second;
-    if (last.op != op_ && (!tile.streamed || last.tile == tile_)) Append(ready, GetLatest());
+    // Another operation may read the same data with a border of its own, which must stay until its
+    // kernel has finished. A new tile in the same buffer has waited for this already.
+    FusionState::BorderFill& last =
+        state_.borderFills.try_emplace(pad.handle, op_, tile_).first->second;
+    if (last.op != op_ && (!tile.streamed || last.tile == tile_)) Append(waits, GetLatestDone());
     last = {op_, tile_};
-    pad.deps = std::move(ready);
+    pad.deps = std::move(waits);
     return &pad;
   }
 
+  // `waits` are the steps that prepare the inputs.
   void WriteKernel(TileJob& job, TileOps waits) {
     KernelOp& kernel =
-        Add<KernelOp>(fmt::format("{}_KERL_F{}_L{}_T{}_{}", ops.size(), fusionIndex_, op_, tile_,
-                                  context_.network.GetLayer(op_)->GetKindName()));
+        AddOp<KernelOp>(fmt::format("{}_KERL_F{}_L{}_T{}_{}", ops.size(), fusionIndex_, op_, tile_,
+                                    context_.network.GetLayer(op_)->GetKindName()));
     kernel.job = &job;
     kernel.tileCount = fusion_->tileJobs.size();
+
+    // The kernel also waits until nobody reads the old content of its output buffers, and for the
+    // kernel before.
     for (const TensorTile& tile : job.outputs) {
-      Append(waits, JustOne(FindOp(state_.readers, tile.buffer)));
+      Append(waits, MakeList(FindOp(state_.readers, tile.buffer)));
     }
-    if (!state_.hasKernel) Append(waits, tail_);
-    Append(waits, last_.done);
+    if (!state_.hasKernel) Append(waits, previousFusionDone_);
+    Append(waits, lastKernel_.done);
     kernel.deps = std::move(waits);
-    last_ = {&kernel, {&kernel}};
-    Append(last_.done, saves_);
+
+    lastKernel_ = {&kernel, {&kernel}};
+    Append(lastKernel_.done, saves_);
     state_.hasKernel = true;
   }
 
-  // Copies results to where others look for them.
-  void TakeOut(const TensorTile& tile) {
+  // Copies a result to the whole tensor, unless the kernel has written it there.
+  void CopyResult(const TensorTile& tile) {
     if (CountElements(tile.tileShape) == 0) return;
     const Place made = {tile.buffer, tile.tileShape, tile.dataOffset,
                         GetPitch(context_.network, tile)};
-    if (context_.keys.dumpsTempBuffers) Dump("_DUMP_TILE", tile, made, last_.op);
+    if (context_.keys.dumpsTempBuffers) DumpBuffer("_DUMP_TILE", tile, made, lastKernel_.op);
+
+    // An output of the graph can have a temporary buffer, too, if operations of the fusion read it.
     const bool isStored = !tile.streamed && !tile.preload &&
                           context_.network.IsGraphOutput(tile.tensor) && made.handle != tile.tensor;
     if (!tile.streamed && !tile.preload && !isStored) return;
@@ -246,24 +293,27 @@ class TileOpWriter {
                           : tile.preload ? CopyKind::kRemap
                                          : CopyKind::kStore;
     const char* name = tile.streamed ? "_PIOU" : tile.preload ? "_RMPT" : "_TSOU";
-    Place whole = GetWhole(tile, tile.tileOffset);
-    if (isStored) whole.handle = tile.tensor;
-    TileOp*& latest = state_.results[tile.tensor];
-    TileOps waits = {last_.op};
-    Append(waits, JustOne(latest));
-    latest = Copy(kind, name, tile, made, whole, tile.tileShape, waits);
+    Place target = GetPlaceInTensor(tile);
+    if (isStored) target.handle = tile.tensor;
+    TileOp*& latest = state_.resultCopies[tile.tensor];
+    TileOps waits = {lastKernel_.op};
+    Append(waits, MakeList(latest));
+    latest = AddCopy(kind, name, tile, made, target, tile.tileShape, waits);
     state_.readers[made.handle] = latest;
-    if (isStored) last_.done.push_back(latest);  // the buffer is alive as long as others read it
+    // The lifespan of a temporary buffer doesn't consider this copy, so the next kernel waits for
+    // it.
+    if (isStored) lastKernel_.done.push_back(latest);
   }
 
-  // For a developer, into memory that nobody else uses.
-  void Dump(const char* code, const TensorTile& tile, const Place& place, TileOp* maker) {
+  // Copies a buffer to memory that only developers look at. `maker` is the step that filled the
+  // buffer.
+  void DumpBuffer(const char* code, const TensorTile& tile, const Place& place, TileOp* maker) {
     const std::string name = GetName(code, tile, place.shape);
     const uint64_t size = context_.GetByteSize(place.shape, tile.tensor);
     const Id buffer = memory_.CreateMemoryRequest(size, 0, context_.network.GetLayerCount() - 1,
                                                   kDramOnly, kReadWrite, name, 0);
     const Place copy = {buffer, place.shape, TileExtents(place.shape.size()), place.shape};
-    Copy(CopyKind::kDebug, code, tile, place, copy, place.shape, {maker})->name =
+    AddCopy(CopyKind::kDebug, code, tile, place, copy, place.shape, {maker})->name =
         "DMA_COPY_" + name;
   }
 
@@ -272,9 +322,10 @@ class TileOpWriter {
                        tile.tensor, JoinInts(shape, 'x'));
   }
 
-  DmaCopyOp* Copy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
-                  const Place& to, Extents shape, const TileOps& waits) {
-    DmaCopyOp& copy = Add<DmaCopyOp>(GetName(code, tile, shape));
+  // Lists a copy of a block with the extents `shape`. `code` is a part of its name.
+  DmaCopyOp* AddCopy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
+                     const Place& to, Extents shape, const TileOps& waits) {
+    DmaCopyOp& copy = AddOp<DmaCopyOp>(GetName(code, tile, shape));
     copy.copyKind = kind;
     copy.srcHandle = from.handle;
     copy.srcShape = from.shape;
@@ -291,21 +342,21 @@ class TileOpWriter {
   }
 
   template <class Op>
-  Op& Add(std::string name) {
-    auto made = std::make_unique<Op>();
-    Op& op = *made;
+  Op& AddOp(std::string name) {
+    auto owned = std::make_unique<Op>();
+    Op& op = *owned;
     op.name = std::move(name);
     op.fusionIndex = fusionIndex_;
     op.tileIndex = tile_;
-    ops.push_back(std::move(made));
+    ops.push_back(std::move(owned));
     return op;
   }
 
   const FusionBuffers& GetBuffers() const { return buffers_.fusions[fusionIndex_]; }
-  void Locate(TensorTile& tile) const {
+  void SetBuffers(TensorTile& tile) const {
     const FusionBuffers& buffers = GetBuffers();
-    const Id* streamed = Find(tile_ % 2 == 0 ? buffers.ping : buffers.pong, tile.tensor);
-    const PreloadBuffer* preload = Find(buffers.preload, tile.tensor);
+    const Id* streamed = FindValue(tile_ % 2 == 0 ? buffers.ping : buffers.pong, tile.tensor);
+    const PreloadBuffer* preload = FindValue(buffers.preload, tile.tensor);
     tile.streamed = streamed;
     tile.preload = preload;
     tile.tensorBuffer = buffers_.tensorBuffers.at(tile.tensor);
@@ -315,14 +366,14 @@ class TileOpWriter {
   const TileContext& context_;
   MemCtrl& memory_;
   const BufferPlanner& buffers_;
-  Kernel last_;   // over all fusions
-  TileOps tail_;  // with these, the fusion before is done
-  // Where the writer is.
+  Kernel lastKernel_;           // may belong to the previous fusion
+  TileOps previousFusionDone_;  // the steps after which the previous fusion is done
+  // The job that is being listed.
   const OpFusionConfig* fusion_ = nullptr;
   int32_t fusionIndex_ = -1;
   uint32_t tile_ = 0, op_ = 0;
   FusionState state_;
-  TileOps saves_;  // of the inputs of this job
+  TileOps saves_;  // the steps that keep rows of the job's inputs for the next tile
   bool hasResults_ = false;
 };
 

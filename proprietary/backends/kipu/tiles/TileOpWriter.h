@@ -4,8 +4,9 @@
 
 namespace quiren::kipu {
 
-// Lists what is done for the tiles of all fusions, each with what it waits for. Copies for a tile
-// run while kernels still work on the one before. The fusions' tiles learn where they lie.
+// Lists the copies, fills and kernels for all tiles of all fusions, each with the steps that it
+// waits for. Copies for one tile can run while kernels still work on the tile before. Also sets the
+// buffers of the fusions' tiles.
 std::vector<std::unique_ptr<TileOp>> EmitTileJobOps(const TileContext& context, MemCtrl& memory,
                                                     const BufferPlanner& buffers,
                                                     std::vector<OpFusionConfig>& fusions);

@@ -4,33 +4,39 @@
 
 namespace quiren::kipu {
 
-// What a fusion reads and writes, from its `ops`.
+// Finds the inputs and outputs of a fusion, and the operations that read and write them. Only
+// `fusion.ops` has to be set.
 void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion);
 
-// From the regions of the inputs that are cut to those of all tensors, tile by tile. False, and the
-// reason in the log, when an operation gives an impossible answer.
+// Fills `fusion.tileJobs`: follows the tiles of the inputs through the operations, to find out
+// which part of each tensor every operation reads and writes. Returns false and logs the reason if
+// an operation returns an impossible result.
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion);
 
-// A single operation with its whole tensors.
+// Builds a fusion of a single operation that isn't cut: it has one tile, with all of each tensor.
+// Returns false in the same case as PropagateTiles.
 bool BuildSingleOpFusion(const TileContext& context, uint32_t op, OpFusionConfig& fusion);
 
-// Whether there is something around the data of an operation's first input; and what, once the
-// tile's place in the tensor is known.
+// Whether the first input of an operation can have a border.
 bool HasPadding(const OpTilingInfo& op);
+// Sets the border of a tile of the first input. Only tiles at the edge of the tensor have one.
 void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile);
 
-// The extents that the operation wants the buffers of these tiles to have. Nothing, and the reason
-// in the log, when it has no answer.
+// Asks the operation for the extents of the buffers of these tiles. Returns std::nullopt and logs
+// the reason if the result is impossible.
 std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
                                                   const std::vector<TensorTile>& inputs);
-// What the operation makes of these inputs. Nothing, and the reason in the log, when it can't be.
+// Asks the operation which parts of its outputs follow from these tiles. Returns std::nullopt and
+// logs the reason if the result is impossible.
 std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
                                                         const std::vector<TensorTile>& inputs);
 
-// A tile may have too few rows for any.
+// Whether the operation computes anything in this tile. A tile can have too few rows for a sliding
+// window.
 bool HasResults(const TileJob& job);
 
-// Where, in its buffer, the element at `tileOffset` lies.
-TileExtents GetTilePlace(const TensorTile& tile);
+// Returns the position in the buffer of the tile's first element, behind the border and the rows
+// that were kept.
+TileExtents GetTileOffsetInBuffer(const TensorTile& tile);
 
 }  // namespace quiren::kipu

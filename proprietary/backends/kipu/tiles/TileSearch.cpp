@@ -14,7 +14,7 @@ namespace {
 
 using Group = std::vector<uint32_t>;
 
-// How many layers of the network read the tensor.
+// Returns how many layers of the whole network read the tensor.
 size_t CountReaders(const NetworkInfo& network, Id tensor) {
   std::set<int32_t> readers;
   for (const qir::InputLink& use : network.GetTensor(tensor)->uses) {
@@ -24,15 +24,16 @@ size_t CountReaders(const NetworkInfo& network, Id tensor) {
   return readers.size();
 }
 
-// The last dimension that is cut, -1 without one.
-int32_t FindLastCut(const std::vector<uint32_t>& counts) {
+// Returns the last dimension that has more than one tile, or -1 if there is none.
+int32_t FindLastCutDimension(const std::vector<uint32_t>& counts) {
   int32_t d = counts.size();
   while (--d >= 0 && counts[d] < 2) {
   }
   return d;
 }
 
-// The tiles of one group.
+// Searches for the best tiles of one group. Starts with small tiles and enlarges them until their
+// buffers fill L1.
 class TileSearch {
  public:
   TileSearch(const TileContext& context, const MemCtrl& memory, const Group& group)
@@ -41,13 +42,13 @@ class TileSearch {
     ComputeFusionIO(context, base_);
   }
 
-  // Answers kUnfit when the operations have to run alone.
+  // Returns kUnfit if the group can't be cut. Its layers then have to run one by one.
   CutResult Run() {
     if (!keys_.autoTiling || !CollectBasicShapes() || !FindTileInputs()) return CutResult::kUnfit;
     InitTileShape();
     Shapes previous;
     for (uint64_t loops = 0;; ++loops) {
-      const Verdict verdict = Judge();
+      const Verdict verdict = TryShapes();
       switch (verdict) {
         case kBroken:
           return CutResult::kBroken;
@@ -57,18 +58,23 @@ class TileSearch {
         case kUnder:
           LogInfo("[Auto Tiling][ATR_UNDER] loopcnt = {}", loops);
           if (loops + 1 >= keys_.maxSearches) return CutResult::kDone;
-          previous = std::exchange(shapes_, std::move(next_));
+          previous = std::exchange(shapes_, std::move(nextShapes_));
           continue;
         case kOver:
         case kFail:
           break;
       }
+
+      // These tiles don't fit. If they are the first ones, they are used nevertheless, unless the
+      // group can't be cut into them.
       const char* name = verdict == kOver ? "ATR_OVER" : "ATR_FAIL";
       if (loops == 0) {
         LogInfo("[Auto Tiling][{}]{}", name,
                 verdict == kOver ? " Can't find best tiling plan. Force tiling!" : "");
         return verdict == kOver ? CutResult::kDone : CutResult::kUnfit;
       }
+
+      // Otherwise return to the tiles before.
       LogInfo("[Auto Tiling][{}] Fallback to previous tiling plan!", name);
       shapes_ = std::move(previous);
       const CutResult result = Cut();
@@ -81,14 +87,22 @@ class TileSearch {
     }
   }
 
-  OpFusionConfig fusion;  // as cut last
+  OpFusionConfig fusion;  // the latest way in which the group was cut
 
  private:
-  using Shapes = std::map<Id, Shape>;
-  enum Verdict { kBroken, kFail, kUnder, kOver, kPass };
+  using Shapes = std::map<Id, Shape>;  // the size of a tile, for each input that is cut
+  enum Verdict {
+    kBroken,  // an operation returned an impossible result
+    kFail,    // the group can't be cut into such tiles
+    kUnder,   // larger tiles may fit in L1, too; they are in `nextShapes_`
+    kOver,    // the tiles don't fit in L1
+    kPass,    // the tiles fill L1, or can't grow
+  };
 
   const OpTilingInfo& GetTiling(uint32_t op) const { return context_.operations[op].tiling; }
 
+  // Finds the smallest tile of each tensor that all its readers accept. Returns false if an
+  // operation of the group can't be cut.
   bool CollectBasicShapes() {
     for (const uint32_t op : base_.ops) {
       const OpTilingInfo& tiling = GetTiling(op);
@@ -98,23 +112,26 @@ class TileSearch {
         return false;
       }
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
-      for (size_t i = 0; i < inputs.size(); ++i) {  // large enough for all who read it
+      for (size_t i = 0; i < inputs.size(); ++i) {
         Widen(base_.basicTileShapes[inputs[i]], context_.GetBasicTileShape(op, i));
       }
     }
     return true;
   }
 
+  // Lists the inputs of the group that can be cut. Returns false if there are none, or if they
+  // can't be cut together.
   bool FindTileInputs() {
     std::vector<Id>& inputs = base_.atResult.tileInputs;
     for (const Id tensor : base_.inputs) {
-      const Shape &full = context_.network.GetFullShape(tensor),
-                  &basic = base_.basicTileShapes[tensor];
+      const Shape &fullShape = context_.network.GetFullShape(tensor),
+                  &basicShape = base_.basicTileShapes[tensor];
       const bool fits =
-          std::equal(basic.begin(), basic.end(), full.begin(),
+          std::equal(basicShape.begin(), basicShape.end(), fullShape.begin(),
                      [](int32_t part, int32_t all) { return part > 0 && part <= all; });
-      if (basic == full || !fits) continue;
-      LogInfo("[Auto Tiling] Tile shape: [{}]: {} => {}", tensor, Bracket(full), Bracket(basic));
+      if (basicShape == fullShape || !fits) continue;
+      LogInfo("[Auto Tiling] Tile shape: [{}]: {} => {}", tensor, Bracket(fullShape),
+              Bracket(basicShape));
       inputs.push_back(tensor);
     }
     if (inputs.empty()) {
@@ -125,9 +142,10 @@ class TileSearch {
       LogInfo("[Auto Tiling] {}", obstacle);
       return false;
     }
-    first_ = inputs[0];
+
+    firstInput_ = inputs[0];
     for (const uint32_t op : base_.ops) {
-      if (!Contains(context_.network.GetLayerInputs(op), first_)) continue;
+      if (!Contains(context_.network.GetLayerInputs(op), firstInput_)) continue;
       consumer_ = &GetTiling(op);
       break;
     }
@@ -135,7 +153,8 @@ class TileSearch {
                                              [&](Id tensor) { return MatchesFirst(tensor); });
   }
 
-  // Whether both can be cut into tiles that belong together.
+  // Whether `tensor` and the first input can be cut into the same number of tiles, so that tiles
+  // with the same number belong together.
   bool MatchesFirst(Id tensor) const {
     for (const uint32_t op : base_.ops) {
       if (!Contains(context_.network.GetLayerInputs(op), tensor)) continue;
@@ -146,9 +165,10 @@ class TileSearch {
           tensor, GetTiling(op).tileType);
       return false;
     }
-    const Shape &fullA = context_.network.GetFullShape(first_),
+
+    const Shape &fullA = context_.network.GetFullShape(firstInput_),
                 &fullB = context_.network.GetFullShape(tensor),
-                &basicA = base_.basicTileShapes.at(first_),
+                &basicA = base_.basicTileShapes.at(firstInput_),
                 &basicB = base_.basicTileShapes.at(tensor);
     const std::vector<uint32_t> countsA = ComputeVecTileNum(fullA, basicA),
                                 countsB = ComputeVecTileNum(fullB, basicB);
@@ -157,6 +177,7 @@ class TileSearch {
                  JoinInts(countsA), JoinInts(countsB));
       return false;
     }
+    // Dimensions of different extents match if none of them ends with a smaller tile.
     for (size_t d = 0; d < countsA.size(); ++d) {
       const bool matches =
           fullA[d] == fullB[d]
@@ -170,49 +191,58 @@ class TileSearch {
     return true;
   }
 
-  // Makes the smallest tiles larger, up to the size that the keys say.
+  // Chooses the tiles with which the search begins: the smallest ones, enlarged by a few rules.
   void InitTileShape() {
     const auto& inputs = base_.atResult.tileInputs;
     for (const Id tensor : inputs) shapes_[tensor] = base_.basicTileShapes[tensor];
-    const Shape &full = context_.network.GetFullShape(first_), &tile = shapes_[first_];
-    std::vector<uint32_t> counts = ComputeVecTileNum(full, tile);
+    const Shape &fullShape = context_.network.GetFullShape(firstInput_),
+                &firstTile = shapes_[firstInput_];
+    std::vector<uint32_t> counts = ComputeVecTileNum(fullShape, firstTile);
     const auto finishRule = [&](int rule) {
-      counts = ComputeVecTileNum(full, tile);
+      counts = ComputeVecTileNum(fullShape, firstTile);
       LogInfo("[Auto Tiling][InitTileShape] Rule {}: new tileShape={}, VecTileNum={}", rule,
-              Bracket(tile), JoinInts(counts));
+              Bracket(firstTile), JoinInts(counts));
     };
     const auto makeWhole = [&](size_t d) {
       for (auto& [tensor, shape] : shapes_) shape[d] = context_.network.GetFullShape(tensor)[d];
     };
 
-    // Only the columns of the fusion's own inputs overlap.
+    // Rule 0: a sliding window in a group needs whole rows. Only tiles of the group's own inputs
+    // could have overlapping columns.
     const auto window = std::find_if(base_.ops.begin(), base_.ops.end(), [&](uint32_t op) {
       return GetTiling(op).tileType == kSlidingWindow;
     });
     const bool isGroup = base_.ops.size() > 1, hasWindow = window != base_.ops.end();
-    const int32_t width =
-        GetWidthDimIndex((hasWindow ? GetTiling(*window) : *consumer_).layout, full.size());
+    const int32_t widthDim =
+        GetWidthDimIndex((hasWindow ? GetTiling(*window) : *consumer_).layout, fullShape.size());
     if (isGroup && hasWindow) {
-      if (width >= 0) makeWhole(width);
+      if (widthDim >= 0) makeWhole(widthDim);
       finishRule(0);
     }
+
+    // Rule 1: a group is only cut in one dimension.
     const auto isCut = [](uint32_t count) { return count > 1; };
     if (isGroup && std::count_if(counts.begin(), counts.end(), isCut) > 1) {
       const size_t cut = std::find_if(counts.begin(), counts.end(), isCut) - counts.begin();
-      for (size_t d = 0; d < full.size(); ++d) {
+      for (size_t d = 0; d < fullShape.size(); ++d) {
         if (d != cut) makeWhole(d);
       }
       finishRule(1);
     }
-    if (consumer_->tileType == kSlidingWindow && width >= 0 && counts[width] > 1 &&
-        static_cast<uint32_t>(full[width]) <= consumer_->kernelW) {
-      makeWhole(width);
+
+    // Rule 2: rows that aren't longer than a window are whole.
+    if (consumer_->tileType == kSlidingWindow && widthDim >= 0 && counts[widthDim] > 1 &&
+        static_cast<uint32_t>(fullShape[widthDim]) <= consumer_->kernelW) {
+      makeWhole(widthDim);
       finishRule(2);
     }
+
+    // Rule 3: tiles are enlarged, one dimension after the other, until they have the size that the
+    // developer set.
     if (consumer_->skipSearch) return;
     const uint64_t target = keys_.initTileSize << (keys_.adjustsInitTileSize && inputs.size() < 3);
     for (auto rounds = std::count_if(counts.begin(), counts.end(), isCut); rounds > 0; --rounds) {
-      const uint64_t bytes = std::max<uint64_t>(context_.GetByteSize(tile, first_), 1);
+      const uint64_t bytes = std::max<uint64_t>(context_.GetByteSize(firstTile, firstInput_), 1);
       const int32_t d = ChooseDimension(consumer_->tileDim, counts);
       if (bytes >= target || d < 0) break;
       const uint64_t factor = std::min<uint64_t>(target / bytes, counts[d] / 2);
@@ -228,13 +258,14 @@ class TileSearch {
     }
   }
 
-  // In which tiles grow.
+  // Returns the dimension in which tiles should grow, or -1 if they are whole in all dimensions.
   int32_t ChooseDimension(int32_t preferred, const std::vector<uint32_t>& counts) const {
     const bool isCut =
         preferred >= 0 && static_cast<size_t>(preferred) < counts.size() && counts[preferred] > 1;
-    return isCut && !keys_.prefersDmaTile ? preferred : FindLastCut(counts);
+    return isCut && !keys_.prefersDmaTile ? preferred : FindLastCutDimension(counts);
   }
 
+  // Cuts the group into tiles of the size `shapes_`.
   CutResult Cut() {
     fusion = base_;
     fusion.atTileShapes = shapes_;
@@ -243,10 +274,13 @@ class TileSearch {
     return result;
   }
 
-  Verdict Judge() {
+  // Cuts the group into tiles of the size `shapes_`, and compares what they need of L1 with its
+  // size.
+  Verdict TryShapes() {
     const CutResult result = Cut();
     if (result != CutResult::kDone) return result == CutResult::kUnfit ? kFail : kBroken;
     if (consumer_->skipSearch || fusion.atResult.tileNum == 1) return kPass;
+
     const std::optional<uint64_t> used = MeasureL1();
     if (!used) {
       LogError("[Auto Tiling][Plan] Build memory handle failure!");
@@ -257,8 +291,8 @@ class TileSearch {
     return *used >= limit || !Grow(static_cast<double>(limit) / *used) ? kPass : kUnder;
   }
 
-  // How far the fusion's buffers reach in L1, if there is no limit. Answers nothing when one of
-  // them can't be asked for.
+  // Returns how many bytes of L1 would hold all buffers that prefer L1. Returns std::nullopt if a
+  // buffer is too large to be requested.
   std::optional<uint64_t> MeasureL1() {
     context_.SetOpShapes(fusion);
     const auto [first, last] = std::minmax_element(base_.ops.begin(), base_.ops.end());
@@ -268,11 +302,15 @@ class TileSearch {
     return RunMemoryPlan(trial, kUnlimited, kUnlimited).l1Peak;
   }
 
-  // Prepares larger tiles. False when they are large enough.
+  // Sets `nextShapes_` to tiles that are up to `factor` times as large. Returns false if the tiles
+  // are large enough.
   bool Grow(double factor) {
     const std::vector<uint32_t>& counts = fusion.atResult.vecTileNum;
-    const Shape &full = context_.network.GetFullShape(first_),
-                &basic = base_.basicTileShapes[first_];
+    const Shape &fullShape = context_.network.GetFullShape(firstInput_),
+                &basicShape = base_.basicTileShapes[firstInput_];
+
+    // A tensor that is too large to be preloaded has to remain cut. Its tiles don't grow any more
+    // once there are at most `minTileCount`.
     const bool isTooBigToPreload =
         std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n > 1; }) == 1 &&
         std::any_of(shapes_.begin(), shapes_.end(), [&](const auto& entry) {
@@ -284,27 +322,32 @@ class TileSearch {
     const int32_t d = ChooseDimension(consumer_->tileDim, counts);
     if (d < 0) return false;
 
-    const int32_t multiple = shapes_[first_][d] / basic[d];
-    double wanted = factor * multiple;
-    if (isTooBigToPreload) wanted = std::min<double>(wanted, full[d] / basic[d] / 2);
-    if (!(wanted > multiple)) return false;
-    next_ = shapes_;
-    for (auto& [tensor, shape] : next_) {
+    // The extent of a tile is a multiple of that of the smallest tile.
+    const int32_t multiple = shapes_[firstInput_][d] / basicShape[d];
+    double wantedMultiple = factor * multiple;
+    if (isTooBigToPreload) {
+      wantedMultiple =
+          std::min<double>(wantedMultiple, fullShape[d] / basicShape[d] / 2);  // at least 2 tiles
+    }
+    if (!(wantedMultiple > multiple)) return false;
+    nextShapes_ = shapes_;
+    for (auto& [tensor, shape] : nextShapes_) {
       const int64_t extent =
-          int64_t{base_.basicTileShapes[tensor][d]} * SaturatingCast<int32_t>(wanted);
+          int64_t{base_.basicTileShapes[tensor][d]} * SaturatingCast<int32_t>(wantedMultiple);
       shape[d] = std::max<int64_t>(
           shape[d], std::min<int64_t>(extent, context_.network.GetFullShape(tensor)[d]));
     }
-    return next_ != shapes_;
+    return nextShapes_ != shapes_;
   }
 
   const TileContext& context_;
   const TileKeys& keys_;
   const MemCtrl& memory_;
-  OpFusionConfig base_;                     // what all cuts have in common
-  Id first_ = kNoId;                        // of the inputs that are cut
-  const OpTilingInfo* consumer_ = nullptr;  // of the first operation that reads it
-  Shapes shapes_, next_;
+  OpFusionConfig base_;    // what doesn't depend on the size of the tiles
+  Id firstInput_ = kNoId;  // the first of the inputs that are cut
+  const OpTilingInfo* consumer_ =
+      nullptr;  // describes the first operation that reads `firstInput_`
+  Shapes shapes_, nextShapes_;
 };
 
 }  // namespace
@@ -313,27 +356,33 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
                          const std::vector<Id>& cutInputs) {
   if (ops.size() == 1) return nullptr;
   const NetworkInfo& network = context.network;
-  std::set<Id> inner;
+  std::set<Id> inner;  // what the operations compute
   bool hasWindow = false;
   for (const uint32_t op : ops) {
     hasWindow |= context.operations[op].tiling.tileType == kSlidingWindow;
     const std::vector<Id>& outputs = network.GetLayerOutputs(op);
     inner.insert(outputs.begin(), outputs.end());
   }
+
   size_t cutReaders = 0;
   for (const uint32_t op : ops) {
     const std::vector<Id>& inputs = network.GetLayerInputs(op);
-    size_t parts = 0;
+    size_t partialInputs = 0;
     for (const Id tensor : std::set<Id>(inputs.begin(), inputs.end())) {
       const bool isInner = inner.count(tensor) != 0, isCut = Contains(cutInputs, tensor);
-      parts += isInner || isCut;
+      partialInputs += isInner || isCut;
       cutReaders += isCut;
-      if (isInner && CountReaders(network, tensor) > 1) {  // others would find the last tile
+      // The buffer of such a tensor only has room for one tile. Readers outside of the group would
+      // find the last tile there.
+      if (isInner && CountReaders(network, tensor) > 1) {
         return "what one operation of a fusion makes for another, a third one reads";
       }
     }
-    // Behind a window, results lag behind what it reads.
-    if (hasWindow && parts > 1) return "parts that meet behind a window don't fit together";
+    // A sliding window computes fewer rows than it has read, because the last ones also need rows
+    // of the next tile. So its results don't match the rows of a tensor that took another way.
+    if (hasWindow && partialInputs > 1) {
+      return "parts that meet behind a window don't fit together";
+    }
   }
   if (!hasWindow || cutReaders <= 1) return nullptr;
   return "with a window in a fusion, one operation reads the one input that is cut";
@@ -353,7 +402,7 @@ bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
     LogInfo("[Auto Tiling] Fail to auto tiling (fusion: {}). Fallbak to non-tiling configuration.",
             JoinInts(group));
     for (const uint32_t op : group) {
-      if (OperationContext* kept = context.operations[op].context) kept->group = {op};
+      if (OperationContext* opContext = context.operations[op].context) opContext->group = {op};
       if (!BuildSingleOpFusion(context, op, fusions.emplace_back())) return false;
     }
   }
