@@ -3,6 +3,7 @@
 #include "common/Arithmetic.h"
 
 namespace quiren::edma::V3_0 {
+
 bool DescriptorWriter::Write(const Transfer& transfer, uint8_t job) {
   if (!std::visit([&](const auto& kind) { return Add(kind, job); }, transfer)) return false;
   if (!fits_) LogError("An extent is too large for an eDMA descriptor");
@@ -17,20 +18,28 @@ void DescriptorWriter::Begin(Code code, uint32_t job) {
   ++count;
 }
 
-// Extents share their words with those of the other side.
-void DescriptorWriter::SetSide(uint32_t stream, uint32_t side, const Place& place,
-                               const Walk& walk) {
-  const uint32_t address = stream + side;
+// A stream has nine words:
+//
+//   words 0 and 1   the addresses of the source and the destination
+//   words 2 and 3   their row strides
+//   words 4 and 5   their plane strides
+//   word 6          the number of bytes in a row
+//   word 7          the number of rows in a plane
+//   word 8          the number of planes
+//
+// Words 6 to 8 have the source's number in the lower half and the destination's in the upper half.
+void DescriptorWriter::SetSide(uint32_t stream, Side side, const Place& place, const Walk& walk) {
+  const uint32_t addressWord = stream + side;
   if (place.object != 0) {
-    bindings.Add((begin_ + address) * sizeof(uint32_t), place.object, dla::Binding::k32Bits,
+    bindings.Add((begin_ + addressWord) * sizeof(uint32_t), place.object, dla::Binding::k32Bits,
                  place.offset);
   }
-  Word(address) = place.offset;
+  Word(addressWord) = place.offset;
   Word(stream + 2 + side) = walk.rowStride;
   Word(stream + 4 + side) = walk.planeStride;
-  uint32_t extent = stream + 6;
+  uint32_t countWord = stream + 6;
   for (const uint32_t count : {walk.bytes, walk.rows, walk.planes}) {
-    Word(extent++) |= count << 16 * side;
+    Word(countWord++) |= count << 16 * side;
     fits_ &= count <= kMaxCount;
   }
 }
@@ -60,7 +69,7 @@ bool DescriptorWriter::Add(const ChannelChange& change, uint32_t job) {
       Word(17) = 0x400;
       Word(19) = 0x4000000;
       Word(22) = 0x400;
-      SetSource(change.source, from, kSecond);
+      SetSource(change.source, from, kSecondStream);
       SetSource(change.secondPlane,
                 {from.bytes, from.rows / 2, 1, from.rowStride, from.planeStride / 2});
       break;
@@ -69,7 +78,7 @@ bool DescriptorWriter::Add(const ChannelChange& change, uint32_t job) {
       Word(34) = 0x600000;
       Word(36) = 0xF0001;
       Word(37) = 0xB0002;
-      Word(38) = kCopyAll;
+      Word(38) = kOneSourceOneDestination;
       SetSource(change.source, from);
       break;
   }
@@ -91,17 +100,18 @@ bool DescriptorWriter::Add(const BlockTransfer& transfer, uint32_t job) {
   return true;
 }
 
-// Each row becomes two, which are written in turn.
+// Each row of the source becomes two rows, which the two streams write.
 bool DescriptorWriter::AddDepthToSpace(const BlockTransfer& transfer, uint32_t job) {
   if (transfer.blockSize >= 3) {
     return Refuse("edma_D2SFast", "edma_D2SFast, not spport block sz = {}", transfer.blockSize);
   }
   Begin(kExtended, job);
-  const uint32_t row = transfer.columns * transfer.channels * transfer.elementSize;
-  const Walk half{row / transfer.blockSize, transfer.rows, 1, row, 0};
-  SetSource(transfer.source, {row, transfer.rows, 1, row, 0});
-  SetDestination(transfer.destination, half);
-  SetDestination(transfer.destination + half.bytes, half, kSecond);
+  const uint32_t sourceRowSize = transfer.columns * transfer.channels * transfer.elementSize;
+  const Walk everySecondRow{sourceRowSize / transfer.blockSize, transfer.rows, 1, sourceRowSize, 0};
+  SetSource(transfer.source, {sourceRowSize, transfer.rows, 1, sourceRowSize, 0});
+  SetDestination(transfer.destination, everySecondRow);
+  SetDestination(transfer.destination + everySecondRow.bytes, everySecondRow, kSecondStream);
+
   if (transfer.elementSize == 2 || transfer.channels == 16) {
     Word(34) = transfer.elementSize == 2 ? 0x600 : 0x300;
     Word(36) = 0xF0001;
@@ -113,71 +123,86 @@ bool DescriptorWriter::AddDepthToSpace(const BlockTransfer& transfer, uint32_t j
     Word(36) = 0xB0001;
     Word(37) = 0x550022;
   }
-  Word(38) = 0x31000021;
+  Word(38) = kTwoDestinations;
   return true;
 }
 
-// Two rows are read in turn.
+// Two rows of the source become one row. Each stream reads one of them.
 void DescriptorWriter::AddSpaceToDepth(const BlockTransfer& transfer, uint32_t job) {
   Begin(kExtended, job);
   const auto& [kind, source, destination, rows, columns, channels, elementSize, block] = transfer;
-  const uint32_t row = columns * channels * elementSize;
-  const uint32_t together = rows % 10 == 0 && uint64_t{row} * 10 <= kMaxCount ? 10 : 1;
-  const Walk half{row, rows / block, 1, row * block, 0};
-  SetSource(source, half);
-  SetSource(source + row, half, kSecond);
-  SetDestination(destination, {row * together, rows / together, 1, row * together, 0});
+  const uint32_t rowSize = columns * channels * elementSize;
+  const Walk everySecondRow{rowSize, rows / block, 1, rowSize * block, 0};
+  SetSource(source, everySecondRow);
+  SetSource(source + rowSize, everySecondRow, kSecondStream);
+
+  // There is no padding between rows, so that several of them can be written as one long row.
+  constexpr uint32_t kMaxJoinedRows = 10;
+  const bool canJoinRows =
+      rows % kMaxJoinedRows == 0 && uint64_t{rowSize} * kMaxJoinedRows <= kMaxCount;
+  const uint32_t joinedRows = canJoinRows ? kMaxJoinedRows : 1;
+  SetDestination(destination,
+                 {rowSize * joinedRows, rows / joinedRows, 1, rowSize * joinedRows, 0});
+
   const bool isNarrow = columns < 8 && elementSize != 2;
   Word(34) = elementSize == 2 ? 0x60 : 0x30;
   Word(36) = isNarrow ? 0x110011 : 0x330011;
   Word(37) = isNarrow ? 0x30002 : 0x70002;
-  Word(38) = 0x13000012;
+  Word(38) = kTwoSources;
 }
 
-// Every pixel becomes a plane: a square of the picture.
+// Each pixel becomes a square of the destination, which the descriptor describes as a plane.
 void DescriptorWriter::AddRowByRow(const BlockTransfer& transfer, uint32_t job) {
   const auto& [kind, source, destination, rows, columns, channels, elementSize, block] = transfer;
-  const uint32_t pixel = channels * elementSize, square = block * elementSize;
-  const uint32_t step = ((square - 1) & 15) << 16;
+  const uint32_t pixelSize = channels * elementSize;
+  const uint32_t squareRowSize = block * elementSize;
+  const uint32_t step = ((squareRowSize - 1) & 15) << 16;
   for (uint32_t row = 0; row < rows; ++row) {
     Begin(kExtended, job);
-    SetSource(source + row * columns * pixel, {pixel, columns, 1, pixel, columns * pixel});
-    SetDestination(destination + row * block * columns * square,
-                   {square, block, columns, columns * square, square});
+    SetSource(source + row * columns * pixelSize,
+              {pixelSize, columns, 1, pixelSize, columns * pixelSize});
+    SetDestination(destination + row * block * columns * squareRowSize,
+                   {squareRowSize, block, columns, columns * squareRowSize, squareRowSize});
     Word(36) = step + 1;
     Word(37) = step + 2;
-    Word(38) = kCopyAll;
+    Word(38) = kOneSourceOneDestination;
   }
 }
 
 bool DescriptorWriter::Add(const SemaphoreTransfer& semaphore, uint32_t) {
+  // The semaphore to wake is in word 4, the one to wait for in word 5.
+  constexpr uint32_t kIsUsed = 0x10000, kIdMask = 31;
   Begin(kSemaphore);
   const bool waits = semaphore.kind == SemaphoreTransfer::Kind::kWait;
-  Word(waits ? 5 : 4) = 0x10000 + (semaphore.id & 31);
+  Word(waits ? 5 : 4) = kIsUsed + (semaphore.id & kIdMask);
   Word(6) = waits;
   return true;
 }
 
 bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
+  // A frame is compressed in blocks, so its extents are rounded up to whole blocks.
+  constexpr uint32_t kBlockWidth = 32, kBlockHeight = 8;
   constexpr uint32_t kMaxFrameExtent = 0x7FFF;
   const bool compresses = strip.direction == FrameStrip::Direction::kCompress;
-  const auto round = [&](uint32_t extent, uint32_t unit) {
-    return compresses ? AlignTo(extent, unit) : extent;
+  const auto round = [&](uint32_t extent, uint32_t blockExtent) {
+    return compresses ? AlignTo(extent, blockExtent) : extent;
   };
-  const uint64_t frameWidth = round(strip.frameWidth, 32),
-                 frameHeight = round(strip.frameHeight, 8);
+  const uint64_t frameWidth = round(strip.frameWidth, kBlockWidth);
+  const uint64_t frameHeight = round(strip.frameHeight, kBlockHeight);
   if (frameWidth > kMaxFrameExtent || frameHeight > kMaxFrameExtent) {
     return Refuse("fillDescZFBC", "frames of {} x {} pixels are too large", strip.frameWidth,
                   strip.frameHeight);
   }
+
   Begin(kPlanes);
-  const Walk picture{4 * strip.width, strip.height, 1, 4 * strip.lineWidth, 0},
-      frame{0, 0, 0, 0, 0};
-  SetSource(strip.source, compresses ? picture : frame);
-  SetDestination(strip.destination, compresses ? frame : picture);
+  const Walk image{FrameStrip::kPixelSize * strip.width, strip.height, 1,
+                   FrameStrip::kPixelSize * strip.lineWidth, 0};
+  constexpr Walk kFrame{0, 0, 0, 0, 0};  // words 3 to 6 describe it instead
+  SetSource(strip.source, compresses ? image : kFrame);
+  SetDestination(strip.destination, compresses ? kFrame : image);
   Word(1) = compresses ? 0x1F : 0x26;
   Word(2) = kPixelPattern;
-  Word(3) = Pair(round(strip.width, 32), strip.height);
+  Word(3) = Pair(round(strip.width, kBlockWidth), strip.height);
   Word(4) = Pair(frameWidth, frameHeight);
   Word(5) = Pair(strip.x, strip.y);
   Word(6) = frameWidth * frameHeight / 16;
@@ -186,6 +211,7 @@ bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
 }
 
 bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
+  // One side is the sensor's image, whose arrangement of colours is named after Bayer.
   using Side = BayerTransfer::Side;
   const bool fromBayer = transfer.direction == BayerTransfer::Direction::kFromSensor;
   const char* function = fromBayer ? "fillDescBayerToRGGB" : "fillDescRGGBToBayer";
@@ -195,35 +221,39 @@ bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
   };
   if (!isValid(from)) return Refuse(function, "Invalid input bits = {}", from.bits);
   if (!isValid(to)) return Refuse(function, "Invalid output bits = {}", to.bits);
-  // The sensor has two samples for each pixel of a row.
+
+  // A row of the sensor has two packed samples for each pixel, a row of the other side four samples
+  // of two bytes.
   const auto getRowSize = [&](const Side& side) {
     return &side == &bayer ? side.bits * side.width / 4 : 8 * side.width;
   };
-  const uint32_t input = getRowSize(from), output = getRowSize(to);
-  if (input > from.rowStride) {
-    return Refuse(function, "Invalid input x stride {} > {}", input, from.rowStride);
+  const uint32_t inputRowSize = getRowSize(from), outputRowSize = getRowSize(to);
+  if (inputRowSize > from.rowStride) {
+    return Refuse(function, "Invalid input x stride {} > {}", inputRowSize, from.rowStride);
   }
-  if (output > to.rowStride) {
-    return Refuse(function, "Invalid output x stride {} > {}", output, to.rowStride);
+  if (outputRowSize > to.rowStride) {
+    return Refuse(function, "Invalid output x stride {} > {}", outputRowSize, to.rowStride);
   }
 
+  // Each stream has every second row of the sensor.
   Begin(kExtended, job);
   const Walk everySecondRow{getRowSize(bayer), bayer.height / 2, 1, 2 * bayer.rowStride,
                             bayer.planeStride};
   const bool has10Bits = bayer.bits == 10;
   if (fromBayer) {
     SetSource(transfer.source, everySecondRow);
-    SetSource(transfer.source + bayer.rowStride, everySecondRow, kSecond);
-    SetDestination(transfer.destination, {output, to.height, 1, to.rowStride, to.planeStride});
+    SetSource(transfer.source + bayer.rowStride, everySecondRow, kSecondStream);
+    SetDestination(transfer.destination,
+                   {outputRowSize, to.height, 1, to.rowStride, to.planeStride});
     Word(33) = has10Bits ? 0x77 : 0xBB;
     Word(34) = 0x60;
     Word(36) = has10Bits ? 0x440011 : 0x550011;
     Word(37) = 0xF0002;
-    Word(38) = 0x13000012;
+    Word(38) = kTwoSources;
   } else {
-    SetSource(transfer.source, {input, from.height, 1, from.rowStride, from.planeStride});
+    SetSource(transfer.source, {inputRowSize, from.height, 1, from.rowStride, from.planeStride});
     SetDestination(transfer.destination, everySecondRow);
-    SetDestination(transfer.destination + bayer.rowStride, everySecondRow, kSecond);
+    SetDestination(transfer.destination + bayer.rowStride, everySecondRow, kSecondStream);
     Word(2) = kPlanePattern;
     Word(17) = 0x400;
     Word(19) = 0x4000000;
@@ -232,7 +262,7 @@ bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
     Word(34) = 0x600;
     Word(36) = 0xF0001;
     Word(37) = has10Bits ? 0x440022 : 0x550022;
-    Word(38) = 0x31000021;
+    Word(38) = kTwoDestinations;
   }
   return true;
 }

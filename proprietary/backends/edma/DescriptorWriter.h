@@ -8,17 +8,25 @@
 
 namespace quiren::edma::V3_0 {
 
-// Writes the descriptors of transfers one behind the other, as the engine reads them, and notes
-// where it has to find addresses.
+// Writes the descriptors of transfers, one behind the other. A descriptor has 16, 32 or 64 words:
+//
+//   word 0              the code of the descriptor, and the number of the job in bits 8 to 15
+//   words 1 and 2       what the engine does with the data
+//   words 7 to 15       the first stream: where data is read and written, see SetSide
+//   words 23 to 31      the second stream, if the transfer has two sources or two destinations
+//   other words         settings that only some kinds of transfers have
+//
+// What the bits of most settings mean isn't known, only which values each kind of transfer needs.
+// So they are written as plain numbers.
 class DescriptorWriter {
  public:
-  // False when no descriptor can hold the transfer; what has been written is of no use then. The
-  // job's number is for those who look at the engine.
+  // Appends the descriptors of a transfer. Returns false if no descriptor can hold it; the content
+  // of this object can't be used then. `job` is only stored in the descriptors, for debugging.
   bool Write(const Transfer& transfer, uint8_t job);
 
   std::vector<uint32_t> words;
-  uint32_t count = 0;  // of descriptors
-  dla::BindingList bindings;
+  uint32_t count = 0;         // of descriptors
+  dla::BindingList bindings;  // where in `words` the addresses of objects go
 
  private:
   enum Code : uint32_t {
@@ -28,14 +36,17 @@ class DescriptorWriter {
     kPlanes = 0xA5,
     kExtended = 0xAF
   };
+  enum Side : uint32_t { kSource, kDestination };
 
+  // Each function appends the descriptors of one kind of transfer. It returns false if that is
+  // impossible.
   bool Add(const StridedCopy& copy, uint32_t job);
   bool Add(const ChannelChange& change, uint32_t job);
   bool Add(const BlockTransfer& transfer, uint32_t job);
   bool Add(const SemaphoreTransfer& semaphore, uint32_t job);
   bool Add(const FrameStrip& strip, uint32_t job);
   bool Add(const BayerTransfer& transfer, uint32_t job);
-  // WholePictures.cpp
+  // These are in WholeImages.cpp.
   bool Add(const DataCopy& copy, uint32_t job);
   bool Add(const ColourConversion& conversion, uint32_t job);
   bool Add(const BlockCopy& copy, uint32_t job);
@@ -43,8 +54,10 @@ class DescriptorWriter {
   bool Add(const Padding& padding, uint32_t job);
   bool Add(const PreparedDescriptor& descriptor, uint32_t job);
 
+  // Returns a word that holds two numbers of 16 bits.
   static constexpr uint32_t Pair(uint32_t low, uint32_t high) { return low | high << 16; }
 
+  // Prints why a transfer is impossible, and returns false.
   template <typename... Args>
   static bool Refuse(std::string_view function, fmt::format_string<Args...> format,
                      Args&&... args) {
@@ -52,31 +65,33 @@ class DescriptorWriter {
     return false;
   }
 
-  // Which bytes of a pixel go where, for descriptors that change their number.
+  // Values of word 2, which tells where each byte of a pixel goes.
   static constexpr uint32_t kPixelPattern = 0x84218421, kPlanePattern = 0x84218142;
-  // Of an extended descriptor: one stream in, one out.
-  static constexpr uint32_t kCopyAll = 0x11000011;
+  // The values of word 38 of an extended descriptor, for different numbers of streams.
+  static constexpr uint32_t kOneSourceOneDestination = 0x11000011;
+  static constexpr uint32_t kTwoSources = 0x13000012, kTwoDestinations = 0x31000021;
 
-  // Where the words of a stream begin. Only the longer descriptors have a second one.
-  static constexpr uint32_t kFirst = 7, kSecond = 23;
+  // The first words of the two streams. Descriptors of 16 words have only the first stream.
+  static constexpr uint32_t kFirstStream = 7, kSecondStream = 23;
 
   bool AddDepthToSpace(const BlockTransfer& transfer, uint32_t job);
   void AddSpaceToDepth(const BlockTransfer& transfer, uint32_t job);
   void AddRowByRow(const BlockTransfer& transfer, uint32_t job);
 
-  // Appends an empty descriptor, which the functions below fill.
+  // Appends a descriptor of zeros, except for word 0. The functions below change it.
   void Begin(Code code, uint32_t job = 0);
   uint32_t& Word(uint32_t i) { return words[begin_ + i]; }
-  void SetSource(const Place& place, const Walk& walk, uint32_t stream = kFirst) {
-    SetSide(stream, 0, place, walk);
+  void SetSource(const Place& place, const Walk& walk, uint32_t stream = kFirstStream) {
+    SetSide(stream, kSource, place, walk);
   }
-  void SetDestination(const Place& place, const Walk& walk, uint32_t stream = kFirst) {
-    SetSide(stream, 1, place, walk);
+  void SetDestination(const Place& place, const Walk& walk, uint32_t stream = kFirstStream) {
+    SetSide(stream, kDestination, place, walk);
   }
-  void SetSide(uint32_t stream, uint32_t side, const Place& place, const Walk& walk);
+  // Sets where a stream reads or writes. `stream` is the stream's first word.
+  void SetSide(uint32_t stream, Side side, const Place& place, const Walk& walk);
 
-  size_t begin_ = 0;  // of the latest descriptor
-  bool fits_ = true;
+  size_t begin_ = 0;  // the index of the last descriptor's first word
+  bool fits_ = true;  // false once an extent was too large for its field
 };
 
 }  // namespace quiren::edma::V3_0

@@ -3,7 +3,7 @@
 #include <sstream>
 
 #include "common/HwConfig.h"
-#include "proprietary/backends/edma/PictureCopy.h"
+#include "proprietary/backends/edma/ImageCopy.h"
 #include "qir/Dump.h"
 
 namespace quiren::edma::V3_0 {
@@ -19,6 +19,9 @@ std::vector<const Tensor*> GetOutputs(const Layer& layer) {
   return outputs;
 }
 
+// The functions below check rules that several kinds of layers have in common. If the layer breaks
+// a rule, they reject it and add the reason to the report.
+
 bool CheckRank(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, Report& report) {
   constexpr uint32_t kMaxRank = 4;
   const auto fits = [](const Tensor* tensor) { return tensor->shape.GetRank() <= kMaxRank; };
@@ -26,6 +29,7 @@ bool CheckRank(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, Rep
                      "the rank of {} tensor should be in range [0, {}]", side, kMaxRank);
 }
 
+// Checks that each extent, multiplied by the size of an element, fits a field of a descriptor.
 void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, Report& report) {
   for (const Tensor* tensor : tensors) {
     const uint64_t size = GetDataTypeSize(tensor->shape.type);
@@ -38,7 +42,8 @@ void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, 
   }
 }
 
-// What all layers must keep. Answers whether they do.
+// Checks the rules that hold for every kind of layer. Returns whether the layer obeys all of them.
+// The extents of a compressed frame (`isFrame`) aren't limited.
 bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
   const auto inputs = layer.GetInputTensors();
   const std::vector<const Tensor*> outputs = GetOutputs(layer);
@@ -62,12 +67,14 @@ bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
   return report.IsSupported();
 }
 
+// Checks that the tensor has a batch of 1.
 void CheckBatch(std::string_view what, const Tensor& tensor, Report& report) {
   const uint32_t batch = NormalizeTo4D(tensor.shape)[0];
   report.Need(batch == 1, "{} ({})", what, batch);
 }
 
-void CheckAdvanced(std::string_view operation, Report& report) {
+// Checks that the chip has ZUNA 3.0: only there, EDMA 3.0 has all of its features.
+void CheckAdvancedFeatures(std::string_view operation, Report& report) {
   report.Need(HwConfig::HasZuna30(), "IsEDMA_3_0AdvancedFeatureSupported() {} is not supported",
               operation);
 }
@@ -87,33 +94,40 @@ void CheckElementSize(std::string_view side, const Tensor& tensor, uint32_t expe
   report.Need(size == expected, "{} element size ({})", side, size);
 }
 
-// Between one channel and four.
+// Checks a DepthToSpaceLayer or a SpaceToDepthLayer. It is only supported if it turns pixels with
+// four channels into squares of 2 x 2 pixels with one channel, or back.
 template <typename T>
-void CheckBlocks(const T& layer, std::string_view name, uint32_t from, uint32_t to,
-                 Report& report) {
+void CheckBlocks(const T& layer, std::string_view name, uint32_t inputChannels,
+                 uint32_t outputChannels, Report& report) {
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
-  CheckAdvanced(name, report);
+  CheckAdvancedFeatures(name, report);
   report.Need(layer.blockSize == 2, "block size ({})", layer.blockSize);
   CheckNormalizedInput(layer, report);
   CheckNormalizedOutput(layer, report);
   CheckBatch("batch", *layer.GetInput(0), report);
-  report.Need(input.Back() == from && output.Back() == to,
+  report.Need(input.Back() == inputChannels && output.Back() == outputChannels,
               "inputShape.GetSizeOf(Index::C) == {0} && outputShape.GetSizeOf(Index::C) == {1} "
               "support {0}c -> {1}c only",
-              from, to);
+              inputChannels, outputChannels);
   const uint32_t size = GetDataTypeSize(input.type);
   report.Need(size == 1 || size == 2, "elemSize == 1 || elemSize == 2 support 8 or 16 bits only");
-  const uint64_t row = 4ull * NormalizeTo4D(from == 4 ? input : output)[2] * size;
-  report.Need(row <= kMaxCount, "rows of {} bytes are too long", row);
+
+  // A row with four channels must fit a field of a descriptor.
+  const Shape& wideSide = inputChannels == 4 ? input : output;
+  const uint64_t rowSize = 4ull * NormalizeTo4D(wideSide)[2] * size;
+  report.Need(rowSize <= kMaxCount, "rows of {} bytes are too long", rowSize);
 }
 
-// `pixels` has four channels of two bytes, the other side packed samples.
+// Checks a conversion between the image of a camera's sensor and `pixels`, an image with four
+// channels of two bytes. The samples of the sensor have 10 or 12 bits and are packed without gaps.
 template <typename T>
 void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
                 std::string_view pitchName, const Pitch& bayerPitch, Report& report) {
-  CheckElementSize(side, pixels, 2, report);
+  CheckElementSize(side, pixels, /*expected=*/2, report);
   CheckBatch("input batch", *layer.GetInput(0), report);
   CheckBatch("output batch", *layer.GetOutput(), report);
+
+  // A row of the sensor's image must begin and end with a whole byte. Sizes are in bits.
   const uint64_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
   const Dimensions dims = NormalizeTo4D(pixels.shape);
   const uint64_t size = 2 * bits * dims[2], offset = 2 * bits * layer.offset.width;
@@ -124,8 +138,10 @@ void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
               "((bayerSizeW + bayerOffsetW) / kBitsPerByte) <= qir.{}().GetWidthPitch() "
               "Invalid bayer pitch",
               pitchName);
-  const uint64_t row = 8ull * dims[2];
-  report.Need(row <= kMaxCount, "rows of {} bytes are too long", row);
+
+  constexpr uint64_t kPixelSize = 8;  // four channels of two bytes
+  const uint64_t rowSize = kPixelSize * dims[2];
+  report.Need(rowSize <= kMaxCount, "rows of {} bytes are too long", rowSize);
 }
 
 }  // namespace
@@ -133,13 +149,13 @@ void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
 void EDMASupportChecker::VisitDepthToSpaceLayer(const DepthToSpaceLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  CheckBlocks(layer, "DepthToSpace", 4, 1, report);
+  CheckBlocks(layer, "DepthToSpace", /*inputChannels=*/4, /*outputChannels=*/1, report);
 }
 
 void EDMASupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  CheckBlocks(layer, "SpaceToDepth", 1, 4, report);
+  CheckBlocks(layer, "SpaceToDepth", /*inputChannels=*/1, /*outputChannels=*/4, report);
 }
 
 void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
@@ -198,10 +214,10 @@ void EDMASupportChecker::VisitAfbcCompressLayer(const AfbcCompressLayer& layer) 
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& input = *layer.GetInput(0);
-  CheckAdvanced("AFBC compress", report);
+  CheckAdvancedFeatures("AFBC compress", report);
   CheckNormalizedInput(layer, report);
   CheckBatch("batch", input, report);
-  CheckElementSize("input", input, 1, report);
+  CheckElementSize("input", input, /*expected=*/1, report);
   report.Need(layer.mode == AfbcCompressMode::kRGBA,
               "qir.GetMode() == qir::AfbcCompressLayer::Mode::RGBA2ZFBC "
               "Compress mode {} is not supported",
@@ -214,10 +230,10 @@ void EDMASupportChecker::VisitAfbcDecompressLayer(const AfbcDecompressLayer& lay
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& output = *layer.GetOutput();
-  CheckAdvanced("AFBC decompress", report);
+  CheckAdvancedFeatures("AFBC decompress", report);
   CheckNormalizedOutput(layer, report);
   CheckBatch("batch", output, report);
-  CheckElementSize("output", output, 1, report);
+  CheckElementSize("output", output, /*expected=*/1, report);
   report.Need(layer.mode == AfbcDecompressMode::kRGB || layer.mode == AfbcDecompressMode::kRGBA,
               "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGBA || "
               "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGB "

@@ -5,7 +5,7 @@
 #include "proprietary/backends/DirectCouple.h"
 #include "proprietary/backends/edma/DescriptorWriter.h"
 #include "proprietary/backends/edma/EDMASupportChecker.h"
-#include "proprietary/backends/edma/GraphNotes.h"
+#include "proprietary/backends/edma/GraphAnnotations.h"
 #include "proprietary/backends/edma/LowerQirToCommandInfoPass.h"
 #include "qir/passes/Passes.h"
 #include "runtime/Device.h"
@@ -13,6 +13,8 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
+// Returns the order of the commands, with the objects that each one reads and writes. The allocator
+// needs it to let objects share memory.
 OrderGraph MakeSchedule(llvm::ArrayRef<CommandInfo> commands) {
   OrderGraph schedule;
   schedule.AddSequence();
@@ -24,11 +26,12 @@ OrderGraph MakeSchedule(llvm::ArrayRef<CommandInfo> commands) {
   return schedule;
 }
 
-// All objects lie in ordinary memory, but for inputs and outputs that a note sends to L1.
+// Places all objects in DRAM, except for inputs and outputs of the graph whose annotations give
+// them a place in the L1 memory, which is also called VLM.
 compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTable& objects) {
   compiler::MemoryHints hints;
   for (const auto& [id, object] : objects) hints[id].affinity = dla::MemoryAffinity::kDram;
-  const auto apply = [&](const qir::Tensor& tensor) {
+  const auto applyAnnotations = [&](const qir::Tensor& tensor) {
     const qir::AnnotationValue* offset = tensor.annotations.Find("vlmOffset");
     const qir::AnnotationValue* size = tensor.annotations.Find("vlmSize");
     const qir::AnnotationValue* group = tensor.annotations.Find("vlmGroup");
@@ -39,8 +42,8 @@ compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTa
     hint.size = size->integer;
     if (group) hint.addressGroup = group->integer;
   };
-  for (const qir::Input* input : graph.inputs) apply(*input);
-  for (const qir::OutputLayer* output : graph.outputs) apply(*output->GetInput(0));
+  for (const qir::Input* input : graph.inputs) applyAnnotations(*input);
+  for (const qir::OutputLayer* output : graph.outputs) applyAnnotations(*output->GetInput(0));
   return hints;
 }
 
@@ -59,6 +62,8 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
 
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   const uint32_t packId = GetPackId(graph).value_or(0);
+
+  // Turn the layers into transfers, and these into descriptors.
   const qir::PassRunResult passes = RunQirPipeline(graph);
   if (!passes.ok) return nullptr;
   const auto& lowered = *qir::FindCompletedPass<LowerQirToCommandInfoPass>(passes.completed);
@@ -68,23 +73,24 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
     LogError("Failed to generate eDMA command infos");
     return nullptr;
   }
-  DescriptorWriter code;
+  DescriptorWriter descriptors;
   for (size_t job = 0; job < commands.size(); ++job) {
     for (const Transfer& transfer : commands[job].transfers) {
-      if (code.Write(transfer, static_cast<uint8_t>(job))) continue;
+      if (descriptors.Write(transfer, static_cast<uint8_t>(job))) continue;
       LogError("Failed to fill eDMA command");
       return nullptr;
     }
   }
 
   MemoryManager& manager = device.GetMemoryManager();
-  auto program = WriteProgram(manager, code.words, std::move(code.bindings));
+  auto program = WriteProgram(manager, descriptors.words, std::move(descriptors.bindings));
   if (!program) {
     LogError("Failed to allocate eDMA code buffer with size {}",
-             code.words.size() * sizeof(uint32_t));
+             descriptors.words.size() * sizeof(uint32_t));
     return nullptr;
   }
 
+  // Place the objects in memory.
   const OrderGraph schedule = MakeSchedule(commands);
   const compiler::MemoryHints hints = MakeHints(graph, objects);
   const auto mapping =
@@ -96,12 +102,13 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
                                      .mode = compiler::BufferMappingMode::kIntervalColoring,
                                      .base = GetCustomVlmEnd(graph)});
   compiler::AllocationResult allocation = mapping->Allocate();
-  // There is a buffer in L1 even when nothing goes there.
+  // The allocator always makes a buffer in L1. Remove it if it holds no object.
   std::erase_if(allocation.buffers, [&](const dla::BufferRecord& buffer) {
     const auto isInside = [&](const auto& object) { return object.second.bufferId == buffer.id; };
     return buffer.memoryAffinity == dla::MemoryAffinity::kL1 &&
            llvm::none_of(allocation.objects, isInside);
   });
+
   auto result = MakeResult(graph.GetContext(), manager, objects,
                            dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers)),
                            *program, dla::BuildIOOpndToTensorMap(graph));
@@ -109,7 +116,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
     LogError("Failed to fill eDMA static data");
     return nullptr;
   }
-  result->mTargetAttrs = code.count;  // for the device
+  result->mTargetAttrs = descriptors.count;  // the device passes it to the engine
   WriteDirectCoupleSection(*result, options, packId);
   return result;
 }

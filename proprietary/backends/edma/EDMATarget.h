@@ -4,8 +4,8 @@
 
 namespace quiren::edma::V3_0 {
 
-// Compiles for EDMA 3.0, which converts tensors between other targets, and runs slices, casts and
-// the like on its own.
+// Compiles for the copy engine EDMA 3.0. It converts tensors between the layouts of other targets,
+// and runs layers that mostly move data, such as slices and casts.
 class EDMATarget : public compiler::Target {
  public:
   using Target::Target;

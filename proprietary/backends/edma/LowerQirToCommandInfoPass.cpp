@@ -6,17 +6,20 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
-// The descriptor that changes the number of bytes in each pixel, where one fits the whole copy.
-std::optional<ChannelChange::Kind> FindChannelChange(const PictureCopy& copy) {
+// Returns which ChannelChange can do the whole copy, or std::nullopt if none can.
+std::optional<ChannelChange::Kind> FindChannelChange(const ImageCopy& copy) {
   using Kind = ChannelChange::Kind;
-  const uint32_t rows = copy.GetEvenRows().value_or(~0u), columns = copy.columns;
-  const bool fits = !copy.openBatch && rows <= kMaxCount && columns <= kMaxCount / 4;
+  const uint32_t rows = copy.CountEvenlySpacedRows().value_or(~0u), columns = copy.columns;
+  const bool fits = !copy.hasDynamicBatch && rows <= kMaxCount && columns <= kMaxCount / 4;
   if (!fits || copy.source.elementSize != 1) return std::nullopt;
+
+  // The engine can drop an unused fourth channel, or add channels that nobody uses.
   const uint32_t from = copy.source.pitch.c, to = copy.destination.pitch.c;
   if (copy.channels == 3 && from == 3 && to == 4) return Kind::kThreeToFour;
   if (copy.channels == 3 && from == 4 && to == 3) return Kind::kFourToThree;
-  const bool hasHalfPlane = columns <= 1024 && columns % 16 == 0 && rows % 2 == 0;
-  if (copy.channels == 1 && from == 1 && to == 4 && hasHalfPlane) return Kind::kOneToFour;
+  // With one channel there is a second plane, which has half as many rows.
+  const bool canHaveSecondPlane = columns <= 1024 && columns % 16 == 0 && rows % 2 == 0;
+  if (copy.channels == 1 && from == 1 && to == 4 && canHaveSecondPlane) return Kind::kOneToFour;
   return std::nullopt;
 }
 
@@ -32,9 +35,9 @@ StridedCopy::Control GetControl(Conversion conversion) {
   return StridedCopy::kCopy;
 }
 
-// A picture without padding, or a part of one.
-struct Picture {
-  Picture(const qir::Tensor& tensor) {
+// The extents of a tensor as an image without padding.
+struct Image {
+  Image(const qir::Tensor& tensor) {
     const qir::Dimensions view = qir::NormalizeTo4D(tensor.shape);
     batch = view[0];
     height = view[1];
@@ -42,6 +45,7 @@ struct Picture {
     channels = view[3];
     elementSize = qir::GetDataTypeSize(tensor.shape.type);
   }
+  // These return sizes and offsets in bytes.
   uint32_t GetPixelSize() const { return channels * elementSize; }
   uint32_t GetRowSize() const { return width * GetPixelSize(); }
   uint32_t GetOffset(uint32_t row, uint32_t column, uint32_t channel) const {
@@ -51,13 +55,15 @@ struct Picture {
   uint32_t batch, height, width, channels, elementSize;
 };
 
-// Copies `part`, which is the whole of one side, between two pictures: row by row where whole rows
-// of pixels fit, else pixel by pixel.
-StridedCopy CopyPart(const Picture& part, const Picture& from, Place source, const Picture& to,
+// Returns a transfer that copies `part` from one image to another. `part` has the extents of the
+// smaller image.
+StridedCopy CopyPart(const Image& part, const Image& from, Place source, const Image& to,
                      Place destination) {
-  const bool byRow = from.channels == to.channels && part.GetRowSize() <= kMaxCount;
-  const auto walk = [&](const Picture& side) {
-    if (byRow) {
+  // Copy row by row if the pixels of a row lie one behind the other on both sides, and a descriptor
+  // can hold the length of the row. Otherwise copy pixel by pixel.
+  const bool copiesRows = from.channels == to.channels && part.GetRowSize() <= kMaxCount;
+  const auto walk = [&](const Image& side) {
+    if (copiesRows) {
       return Walk{part.GetRowSize(), part.height, part.batch, side.GetRowSize(),
                   side.GetRowSize() * side.height};
     }
@@ -67,13 +73,13 @@ StridedCopy CopyPart(const Picture& part, const Picture& from, Place source, con
   return {StridedCopy::kSlice, source, destination, walk(from), walk(to)};
 }
 
-// One command for each layer of a kind that the engine knows. The others have nothing to do.
+// Adds a command for each layer, except for those that need no transfer, such as an OutputLayer.
 class Lowering : public qir::LayerVisitor {
  public:
   Lowering(qir::Context& context, LowerQirToCommandInfoPass& pass)
       : context_(context), objects_(pass.objects), commands_(pass.commands) {}
 
-  bool ok = true;
+  bool ok = true;  // false after an error, which is in the log
 
   void VisitLayer(const qir::Layer&) override {}
   void VisitCastLayer(const qir::CastLayer& layer) override { Convert(layer); }
@@ -104,9 +110,12 @@ class Lowering : public qir::LayerVisitor {
     ok = false;
   }
 
+  // Adds a command without transfers for a layer with one input and one output.
   CommandInfo& AddCommand(const qir::Tensor& input, const qir::Tensor& output) {
     return commands_.emplace_back(CommandInfo{{}, {input.GetId()}, {output.GetId()}});
   }
+
+  // These add tensors without padding to the list of objects.
   void DeclareInput(const qir::Tensor& tensor) {
     if (const qir::Constant* constant = qir::AsConstant(&tensor)) {
       objects_.AddConstant(*constant, constant->size);
@@ -119,11 +128,18 @@ class Lowering : public qir::LayerVisitor {
     objects_.Add(*layer.GetOutput(), layer.GetOutput()->shape.GetByteSize());
   }
 
+  // Lowers a CastLayer or a RelayoutLayer.
   void Convert(const qir::Layer& layer);
-  void AddCopy(const PictureCopy& copy, Place source, Place destination, CommandInfo& command);
+  // Adds the transfers that carry out a copy to the command.
+  void AddCopy(const ImageCopy& copy, Place source, Place destination, CommandInfo& command);
+  // Lowers a DepthToSpaceLayer or a SpaceToDepthLayer.
   void MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize);
+  // Lowers a WaitLayer or a WakeLayer.
   void Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind);
-  bool AddStrips(const FrameStrip& all, CommandInfo& command);
+  // Splits `whole`, which describes an image of any width, into strips that the engine can compress
+  // or decompress. Returns false, and logs an error, if the image doesn't lie inside the frame.
+  bool AddStrips(const FrameStrip& whole, CommandInfo& command);
+  // Lowers a BayerToRGBLayer or an RGBToBayerLayer.
   template <typename T>
   void ConvertBayer(const T& layer);
 
@@ -133,7 +149,7 @@ class Lowering : public qir::LayerVisitor {
 };
 
 void Lowering::Convert(const qir::Layer& layer) {
-  const std::optional<PictureCopy> copy = PictureCopy::Make(layer);
+  const std::optional<ImageCopy> copy = ImageCopy::Make(layer);
   if (!copy) {
     ok = false;
     return;
@@ -147,25 +163,28 @@ void Lowering::Convert(const qir::Layer& layer) {
   AddCopy(*copy, {input.GetId()}, {output.GetId()}, AddCommand(input, output));
 }
 
-void Lowering::AddCopy(const PictureCopy& copy, Place source, Place destination,
+void Lowering::AddCopy(const ImageCopy& copy, Place source, Place destination,
                        CommandInfo& command) {
+  // Use a transfer that changes the number of channels, if one suits the whole copy.
   if (const auto kind = FindChannelChange(copy)) {
-    const uint32_t rows = *copy.GetEvenRows();
-    const auto walk = [&](const PictureCopy::Side& side) {
+    const uint32_t rows = *copy.CountEvenlySpacedRows();
+    const auto walk = [&](const ImageCopy::Side& side) {
       return Walk{copy.columns * side.pitch.c, rows, 1, side.GetRowStride(),
-                  copy.pictures * side.GetPictureStride()};
+                  copy.images * side.GetImageStride()};
     };
     ChannelChange change{*kind, source, destination, {}, walk(copy.source), walk(copy.destination)};
     if (kind == ChannelChange::Kind::kFourToThree) {
-      change.from.planeStride = change.to.planeStride = 0;
+      change.from.planeStride = change.to.planeStride = 0;  // this kind has no plane strides
     } else if (kind == ChannelChange::Kind::kOneToFour) {
       change.secondPlane = {DeclareZeros(context_, change.from.planeStride / 2, objects_)};
     }
     command.transfers.push_back(change);
     return;
   }
+
+  // Otherwise copy, or convert, one part after the other.
   for (const PlainTransfer& part : SplitIntoPlainTransfers(copy)) {
-    const auto walk = [&](const PictureCopy::Side& side) {
+    const auto walk = [&](const ImageCopy::Side& side) {
       return Walk{part.channels * side.elementSize, part.columns, part.rows, side.GetPixelStride(),
                   side.GetRowStride()};
     };
@@ -180,28 +199,31 @@ void Lowering::AddCopy(const PictureCopy& copy, Place source, Place destination,
 
 void Lowering::VisitSliceLayer(const qir::SliceLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Picture from = input, to = output;
+  const Image from = input, to = output;
+  // Where the slice begins: batch, row, column and channel. Dimensions that the tensor lacks are
+  // the first ones, and stay 0.
   uint32_t begin[4] = {};
   const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(1));
   std::copy_backward(values.begin(), values.end(), std::end(begin));
+  const Place source{input.GetId(), from.GetOffset(begin[1], begin[2], begin[3])};
+
   DeclareOperands(layer);
   AddCommand(input, output)
-      .transfers.push_back(CopyPart(to, from,
-                                    {input.GetId(), from.GetOffset(begin[1], begin[2], begin[3])},
-                                    to, {output.GetId()}));
+      .transfers.push_back(CopyPart(/*part=*/to, from, source, to, {output.GetId()}));
 }
 
+// Copies each input to its place in the output.
 void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
   const qir::Tensor& output = *layer.GetOutput();
-  const Picture to = output;
+  const Image to = output;
   CommandInfo command{{}, {}, {output.GetId()}};
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const qir::Tensor& input = *layer.GetInput(i);
-    const NNTesseract& at = layer.offsets[i];
+    const NNTesseract& offset = layer.offsets[i];
+    const Place destination{output.GetId(), to.GetOffset(offset.h, offset.w, offset.c)};
     DeclareInput(input);
     command.inputs.push_back(input.GetId());
-    command.transfers.push_back(CopyPart(input, input, {input.GetId()}, to,
-                                         {output.GetId(), to.GetOffset(at.h, at.w, at.c)}));
+    command.transfers.push_back(CopyPart(/*part=*/input, input, {input.GetId()}, to, destination));
   }
   objects_.Add(output, output.shape.GetByteSize());
   commands_.push_back(std::move(command));
@@ -209,7 +231,7 @@ void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
 
 void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Picture from = input;
+  const Image from = input;
   DeclareOperands(layer);
   AddCommand(input, output)
       .transfers.push_back(BlockTransfer{kind,
@@ -224,39 +246,40 @@ void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uin
 
 void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind) {
   constexpr int64_t kMaxId = 255;
+  // HSE are the chip's hardware semaphores. An earlier pass has chosen one for the layer.
   const qir::AnnotationValue* id = layer.annotations.Find("HSEID");
   if (!id) return LogError("HSE ID is not set in {}", layer.GetKindName());
   if (id->integer < 0 || id->integer > kMaxId) return Fail("Invalid HSE ID {}", id->integer);
   commands_.push_back({{SemaphoreTransfer{kind, static_cast<uint32_t>(id->integer)}}, {}, {}});
 }
 
-// Cuts the part of a picture that `all` describes into strips. False, and an ERROR line, when it
-// doesn't lie inside the frame.
-bool Lowering::AddStrips(const FrameStrip& all, CommandInfo& command) {
-  const bool compresses = all.direction == FrameStrip::Direction::kCompress;
+bool Lowering::AddStrips(const FrameStrip& whole, CommandInfo& command) {
+  const bool compresses = whole.direction == FrameStrip::Direction::kCompress;
   const auto fits = [&](std::string_view axis, uint64_t begin, uint64_t extent, uint64_t frame) {
     if (begin + extent <= frame) return true;
     LogError("{} {} out of range: {} + {} > {}", compresses ? "Compress" : "Decompress", axis,
              begin, extent, frame);
     return false;
   };
-  ok = fits("width", all.x, all.width, all.frameWidth) &&
-       fits("height", all.y, all.height, all.frameHeight) && ok;
+  ok = fits("width", whole.x, whole.width, whole.frameWidth) &&
+       fits("height", whole.y, whole.height, whole.frameHeight) && ok;
   if (!ok) return false;
-  const uint32_t most = compresses ? 1024 : 960;
-  for (uint32_t x = 0; x < all.width; x += most) {
-    FrameStrip& strip = std::get<FrameStrip>(command.transfers.emplace_back(all));
+
+  // The engine's limits, in pixels.
+  const uint32_t maxStripWidth = compresses ? 1024 : 960;
+  for (uint32_t x = 0; x < whole.width; x += maxStripWidth) {
+    FrameStrip& strip = std::get<FrameStrip>(command.transfers.emplace_back(whole));
     (compresses ? strip.source : strip.destination).offset += x * FrameStrip::kPixelSize;
     strip.x += x;
-    strip.width = std::min(all.width - x, most);
+    strip.width = std::min(whole.width - x, maxStripWidth);
   }
   return true;
 }
 
 void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
-  constexpr uint32_t kUnit = 32;
+  constexpr uint32_t kOffsetAlignment = 32;  // in pixels
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Picture picture = input;
+  const Image image = input;
   const auto [w, h, c] = layer.pitch;
   objects_.Add(input, uint64_t{w} * h * c, qir::DataType::Invalid, {c, w * c, h * w * c});
   objects_.Add(output, output.shape.GetByteSize());
@@ -268,16 +291,16 @@ void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
                          .lineWidth = w,
                          .x = layer.offset.width,
                          .y = layer.offset.height,
-                         .width = picture.width,
-                         .height = picture.height};
-  if (AddStrips(strip, AddCommand(input, output)) && layer.offset.width % kUnit != 0) {
-    Fail("Width offset should be {} aligned", kUnit);
+                         .width = image.width,
+                         .height = image.height};
+  if (AddStrips(strip, AddCommand(input, output)) && layer.offset.width % kOffsetAlignment != 0) {
+    Fail("Width offset should be {} aligned", kOffsetAlignment);
   }
 }
 
 void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Picture picture = output;
+  const Image image = output;
   DeclareOperands(layer);
   CommandInfo& command = AddCommand(input, output);
   FrameStrip strip{.direction = FrameStrip::Direction::kDecompress,
@@ -285,52 +308,60 @@ void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
                    .destination = {output.GetId()},
                    .frameWidth = layer.pitch.w,
                    .frameHeight = layer.pitch.h,
-                   .lineWidth = picture.width,
+                   .lineWidth = image.width,
                    .x = layer.offset.width,
                    .y = layer.offset.height,
-                   .width = picture.width,
-                   .height = picture.height};
+                   .width = image.width,
+                   .height = image.height};
   if (layer.mode == qir::AfbcDecompressMode::kRGBA) {
     AddStrips(strip, command);
     return;
   }
-  // The fourth channel goes in a second step.
-  const uint32_t size = picture.width * picture.height * FrameStrip::kPixelSize;
+
+  // The engine always decompresses to four channels. For an output with three channels, decompress
+  // to a tensor in between, and remove the fourth channel with a second transfer.
+  const uint32_t size = image.width * image.height * FrameStrip::kPixelSize;
   const qir::Tensor* between = context_.CreateTensor({output.shape.type, {size}});
   objects_.Add(*between, size);
   command.outputs.push_back(between->GetId());
   strip.destination = {between->GetId()};
   if (!AddStrips(strip, command)) return;
   const auto side = [&](uint32_t channels) {
-    return PictureCopy::Side{{picture.width, picture.height, channels}, picture.elementSize};
+    return ImageCopy::Side{{image.width, image.height, channels}, image.elementSize};
   };
-  AddCopy({.pictures = 1,
-           .rows = picture.height,
-           .columns = picture.width,
-           .channels = picture.channels,
+  AddCopy({.images = 1,
+           .rows = image.height,
+           .columns = image.width,
+           .channels = image.channels,
            .source = side(FrameStrip::kPixelSize),
-           .destination = side(picture.channels)},
+           .destination = side(image.channels)},
           strip.destination, {output.GetId()}, command);
 }
 
-// The pixels' side has padding and elements, the sensor's is counted in bytes.
+// Converts between an image of a camera's sensor, which is named after Bayer, and an image of
+// pixels. The pitch of the sensor's image is in bytes, that of the other image in elements.
 template <typename T>
 void Lowering::ConvertBayer(const T& layer) {
   constexpr bool kFromBayer = std::is_same_v<T, qir::BayerToRGBLayer>;
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Picture pixels = kFromBayer ? output : input;
+  const Image pixels = kFromBayer ? output : input;
   const uint32_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
   const auto [left, top] = layer.offset;
+
+  // Declares a tensor, and returns where in it the image begins, and how the image is stored. A
+  // pixel is made of two samples in each of two rows of the sensor.
   const auto addSide = [&](const qir::Tensor& tensor, const qir::Pitch& pitch, bool isBayer) {
-    const uint32_t pixel = pitch.c * (isBayer ? 1 : pixels.elementSize), row = pitch.w * pixel;
-    objects_.Add(tensor, uint64_t{row} * pitch.h);
-    // A pixel takes two samples of each of two rows.
+    const uint32_t pixelStride = pitch.c * (isBayer ? 1 : pixels.elementSize);
+    const uint32_t rowStride = pitch.w * pixelStride;
+    objects_.Add(tensor, uint64_t{rowStride} * pitch.h);
     const uint32_t offset =
-        isBayer ? 2 * top * row + 2 * bits * left / 8 : top * row + left * pixel;
-    return std::pair(
-        Place{tensor.GetId(), offset},
-        BayerTransfer::Side{isBayer ? bits : 8 * pixels.elementSize, pixels.width,
-                            isBayer ? 2 * pixels.height : pixels.height, row, row * pitch.h});
+        isBayer ? 2 * top * rowStride + 2 * bits * left / 8 : top * rowStride + left * pixelStride;
+    return std::pair(Place{tensor.GetId(), offset},
+                     BayerTransfer::Side{.bits = isBayer ? bits : 8 * pixels.elementSize,
+                                         .width = pixels.width,
+                                         .height = isBayer ? 2 * pixels.height : pixels.height,
+                                         .rowStride = rowStride,
+                                         .planeStride = rowStride * pitch.h});
   };
   const auto [source, from] = addSide(input, layer.inputPitch, kFromBayer);
   const auto [destination, to] = addSide(output, layer.outputPitch, !kFromBayer);

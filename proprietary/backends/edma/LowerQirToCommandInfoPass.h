@@ -7,21 +7,21 @@
 
 namespace quiren::edma::V3_0 {
 
-// What the engine does for one layer, and the ids of the objects that it touches.
+// What the engine does for one layer.
 struct CommandInfo {
   std::vector<Transfer> transfers;
-  std::vector<uint64_t> inputs;
-  std::vector<uint64_t> outputs;  // with what lies between two transfers
+  std::vector<uint64_t> inputs;   // the ids of the objects that the transfers read
+  std::vector<uint64_t> outputs;  // and write, including data that a later transfer reads
 };
 
-// Turns layers into transfers, and declares the memory that they need.
+// Turns the layers of a graph into transfers of the engine.
 class LowerQirToCommandInfoPass : public qir::Pass {
  public:
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
   std::vector<CommandInfo> commands;  // in the order of the layers
-  dla::ObjectDeclTable objects;
+  dla::ObjectDeclTable objects;       // the memory that the transfers read and write
 };
 
 }  // namespace quiren::edma::V3_0

@@ -4,9 +4,10 @@
 #include <cstdint>
 #include <variant>
 
-#include "proprietary/backends/edma/PictureCopy.h"
+#include "proprietary/backends/edma/ImageCopy.h"
 
-// What EDMA 3.0 can be told to do, one record for each kind. A layer becomes one or several.
+// The transfers that EDMA 3.0 can carry out. A layer becomes one or several of them, and
+// DescriptorWriter turns each one into descriptors.
 
 namespace quiren::edma::V3_0 {
 
@@ -14,65 +15,66 @@ namespace quiren::edma::V3_0 {
 struct Place {
   Place operator+(uint32_t bytes) const { return {object, offset + bytes}; }
 
-  uint64_t object = 0;  // 0 for an address as it is
-  uint32_t offset = 0;  // in bytes
+  uint64_t object = 0;  // the id of an object, or 0 if `offset` is an address
+  uint32_t offset = 0;  // in bytes from the start of the object
 };
 
-// How one side of a transfer is walked: planes of rows of bytes.
+// The order in which a transfer reads its source, or writes its destination: row by row, and plane
+// by plane.
 struct Walk {
-  uint32_t bytes = 0, rows = 1, planes = 1;
-  uint32_t rowStride = 0, planeStride = 0;
+  uint32_t bytes = 0, rows = 1, planes = 1;  // bytes of a row, rows of a plane
+  uint32_t rowStride = 0, planeStride = 0;   // from one row or plane to the next, in bytes
 };
 
 // Copies bytes, or converts floats.
 struct StridedCopy {
-  // The descriptor's word 1: what happens to the bytes, and how it stands among its neighbours.
+  // Word 1 of the descriptor. One of the first four values can be combined with kSlice or kLinked.
   enum Control : uint32_t {
     kCopy = 0,
-    kFill = 1,  // writes the pattern over and over
+    kFill = 1,  // ignores the source and writes `pattern` over and over
     kFloat16ToFloat32 = 2,
     kFloat32ToFloat16 = 3,
-    kSlice = 0x100,
-    kLinked = 0x300,
-    kSkip = 0xC00,  // beside one of the two: does nothing
+    kSlice = 0x100,   // the source or the destination is a part of a larger image
+    kLinked = 0x300,  // like kSlice, but the next descriptor belongs to the same operation
+    kSkip = 0xC00,    // added to kSlice or kLinked: the descriptor does nothing
   };
 
-  uint32_t control;
+  uint32_t control;  // see Control
   Place source, destination;
   Walk from, to;
   uint32_t pattern = 0;
 };
 
-// Changes the number of bytes in each pixel.
+// Changes the number of channels of an 8-bit image.
 struct ChannelChange {
   enum class Kind : uint8_t {
     kThreeToFour,
-    kOneToFour,  // the others come from a plane of half as many rows
+    kOneToFour,  // takes the other channels from a second plane, which has half as many rows
     kFourToThree,
   };
 
   Kind kind;
   Place source, destination;
-  Place secondPlane;  // for kOneToFour
+  Place secondPlane;  // only for kOneToFour
   Walk from, to;
 };
 
-// Turns every block of pixels into one pixel, or back.
+// Turns each square of pixels into one pixel with more channels, or each pixel into a square.
 struct BlockTransfer {
   enum class Kind : uint8_t {
     kDepthToSpace,
     kSpaceToDepth,
-    kRowByRow,  // depth to space in blocks of any size, with a descriptor for each row
+    kRowByRow,  // depth to space for any block size, with a descriptor for each row of the source
   };
 
   Kind kind;
   Place source, destination;
-  uint32_t rows, columns, channels;  // of what is read
-  uint32_t elementSize;
-  uint32_t blockSize;
+  uint32_t rows, columns, channels;  // of the source
+  uint32_t elementSize;              // in bytes
+  uint32_t blockSize;                // the width and height of a square, in pixels
 };
 
-// Waits for another engine, or wakes one.
+// Waits for another engine of the chip, or wakes one, with a hardware semaphore.
 struct SemaphoreTransfer {
   enum class Kind : uint8_t { kWait, kWake };
 
@@ -80,26 +82,29 @@ struct SemaphoreTransfer {
   uint32_t id;
 };
 
-// A vertical strip of a picture on its way into a compressed frame, or out of one.
+// Compresses an image into a frame, or decompresses it. The engine can only do a vertical strip at
+// once.
 struct FrameStrip {
   enum class Direction : uint8_t { kDecompress, kCompress };
   static constexpr uint32_t kPixelSize = 4;  // in bytes
 
   Direction direction;
   Place source, destination;
+  // All extents and positions are in pixels.
   uint32_t frameWidth, frameHeight;
-  uint32_t lineWidth;  // of the picture's rows, in pixels
-  uint32_t x, y;       // in the frame
-  uint32_t width, height;
+  uint32_t lineWidth;      // of the uncompressed image, from one row to the next
+  uint32_t x, y;           // the position of the strip in the frame
+  uint32_t width, height;  // of the strip
 };
 
-// Packed samples of a camera's sensor to pixels of four 16-bit samples, or back. The rows of the
-// sensor come in pairs.
+// Converts the raw image of a camera's sensor to pixels of four 16-bit channels, or back. The
+// sensor has 10 or 12 bits for each sample. Two samples of one row and two of the next make a
+// pixel.
 struct BayerTransfer {
   enum class Direction : uint8_t { kFromSensor, kToSensor };
   struct Side {
-    uint32_t bits;  // of a sample
-    uint32_t width, height;
+    uint32_t bits;                    // of a sample
+    uint32_t width, height;           // in pixels and in rows
     uint32_t rowStride, planeStride;  // in bytes
   };
 
@@ -108,50 +113,52 @@ struct BayerTransfer {
   Side from, to;
 };
 
-// The transfers that follow are for whole pictures. No layer leads to them yet.
+// The transfers below work on whole images. No layer uses them yet.
 
 struct DataCopy {
   Place source, destination;
-  uint32_t size;
+  uint32_t size;  // in bytes
 };
 
-// From two bytes a pixel to four.
+// Converts pixels of two bytes to pixels of four bytes in another colour space.
 struct ColourConversion {
   Place source, destination;
   Walk from, to;
 };
 
-// Spreads each pair of rows over twice as many bytes.
+// Copies the rows of an image, which are read in pairs, to rows that are twice as long.
 struct BlockCopy {
   Place source, destination;
-  uint32_t width, height;  // in bytes, and in rows
+  uint32_t width, height;  // of the source, in bytes and in rows
 };
 
-// By way of the engine's own memory, tile by tile.
+// Rotates an image tile by tile. Each tile is turned in the engine's own memory.
 struct Rotation {
-  enum class Angle : uint8_t { kRight, kHalf, kLeft };  // a quarter turn, half a turn
+  enum class Angle : uint8_t { kRight, kHalf, kLeft };  // by 90, 180 and 270 degrees
 
   Angle angle;
   Place source, destination;
-  uint32_t width, height;
-  uint32_t pixelSize;  // two or four bytes
+  uint32_t width, height;  // of the source, in pixels
+  uint32_t pixelSize;      // 2 or 4 bytes
 };
 
-// Puts a border around a picture: of one value, or of its outermost pixels.
+// Copies an image and puts a border around it, either of a constant value or of copies of the
+// image's outermost pixels.
 struct Padding {
   enum class Mode : uint8_t { kConstant, kEdge };
 
   Mode mode;
   Place source, destination;
-  uint32_t elementSize;
-  uint32_t width, height;
-  uint32_t left, right, top, bottom;
-  uint32_t sourcePitch, sourceRows;  // with what lies behind rows and pictures, in elements
+  uint32_t elementSize;               // in bytes
+  uint32_t width, height;             // of the image, in elements and rows
+  uint32_t left, right, top, bottom;  // the border, in elements and rows
+  // From one row to the next, in elements, and from one image to the next, in rows.
+  uint32_t sourcePitch, sourceRows;
   uint32_t destinationPitch, destinationRows;
-  uint32_t value;  // of the border
+  uint32_t value;  // of a constant border
 };
 
-// A descriptor that somebody else has filled in.
+// A descriptor that the caller has written.
 struct PreparedDescriptor {
   std::array<uint32_t, 64> words;
 };

@@ -5,17 +5,20 @@
 
 namespace quiren::gpu {
 
-// Both entry points of a family of operations. Without them the wrapper has no such operation.
+// The two functions of a family of operations. If the library lacks them, both return 0: the
+// operation isn't supported.
 template <typename... Operands>
 struct ArmnnOperation {
   EntryPoint<uint32_t(Operands...), 0> verify;
   EntryPoint<uint32_t(ArmnnNetwork*, Operands...), 0> add;
 };
 
-// The ArmNN wrapper library, opened on first use. Its members are named as its entry points are.
+// The ArmNN wrapper library. Each function of the library is a member of the same name; Armnn.h
+// describes them.
 class ArmnnLibManager {
  public:
-  // Null when the library is missing, then for good.
+  // Returns nullptr if this machine doesn't have the library. Loads it at the first call, and never
+  // looks for it again.
   static const ArmnnLibManager* GetInstance();
 
  private:

@@ -6,8 +6,8 @@
 
 namespace quiren::gpu {
 
-// A function of a library that may lack it. A call then does nothing and answers `missing`, or null
-// where a pointer is asked for.
+// A function of a dynamic library. If the library doesn't have it, a call does nothing and returns
+// `missing`, or nullptr if the function returns a pointer.
 template <typename Signature, int missing>
 class EntryPoint;
 
@@ -27,7 +27,8 @@ class EntryPoint<Result(Arguments...), missing> {
   Result (*function_)(Arguments...);
 };
 
-// The first of two files that can be loaded. Logs that neither can.
+// Loads `first`, or `second` if that fails. If neither can be loaded, logs a warning and returns an
+// empty library.
 util::DynamicLibrary OpenEither(const char* first, const char* second);
 
 }  // namespace quiren::gpu

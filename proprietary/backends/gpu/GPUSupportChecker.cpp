@@ -11,7 +11,7 @@ namespace {
 
 using namespace qir;
 
-// Whether some result or operand has more dimensions.
+// Returns whether an input or output of the layer has more than `rank` dimensions.
 bool HasHigherRank(const Layer& layer, uint32_t rank) {
   const auto isHigher = [rank](const Tensor* tensor) {
     return tensor && tensor->shape.GetRank() > rank;
@@ -21,14 +21,14 @@ bool HasHigherRank(const Layer& layer, uint32_t rank) {
                              [&](const OpResult& result) { return isHigher(&result); });
 }
 
-// What holds for every kind.
+// Checks the rules that hold for every kind of layer.
 void CheckCommon(const Layer& layer, SupportChecker::Report& report) {
   constexpr uint32_t kMaxRank = ArmnnTensorInfo::kMaxRank;
-  constexpr DataType kResults[] = {DataType::Float16, DataType::Float32, DataType::Int32,
-                                   DataType::Boolean};
-  for (const OpResult& result : layer.GetOutputs()) {
-    const DataType type = result.shape.type;
-    if (std::ranges::find(kResults, type) != std::end(kResults)) continue;
+  constexpr DataType kOutputTypes[] = {DataType::Float16, DataType::Float32, DataType::Int32,
+                                       DataType::Boolean};
+  for (const OpResult& output : layer.GetOutputs()) {
+    const DataType type = output.shape.type;
+    if (std::ranges::find(kOutputTypes, type) != std::end(kOutputTypes)) continue;
     report.Reject("unsupport data type: {}", GetBaseTypeName(type));
     break;
   }
@@ -41,8 +41,8 @@ bool IsFloat(const Tensor* tensor) {
          (tensor->shape.type == DataType::Float32 || tensor->shape.type == DataType::Float16);
 }
 
-// What is against a layer of this kind, or null.
-const char* FindOwnProblem(const Layer& layer) {
+// Returns why the layer breaks a rule of its kind, or nullptr if it doesn't.
+const char* FindKindProblem(const Layer& layer) {
   if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer, TransposeConv2DLayer,
                FullyConnectedLayer>()) {
     if (layer.HasDynamicWeight()) return "DynamicWeight is unsupported.";
@@ -78,13 +78,16 @@ const char* FindOwnProblem(const Layer& layer) {
   return nullptr;
 }
 
+// Returns why the GPU can't run the layer, or nullptr if it can. `operands` are the tensors that
+// the ArmNN wrapper would get.
 const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operands) {
-  if (const char* problem = FindOwnProblem(layer)) return problem;
+  if (const char* problem = FindKindProblem(layer)) return problem;
   for (const Tensor* operand : operands) {
     if (ToArmnnTensorInfo(operand).dataType != ArmnnDataType::kNone) continue;
-    const bool isShort =
+    // These kinds have always had a shorter message.
+    const bool hasShortMessage =
         layer.Is<ElementWiseAddLayer, ElementWiseDivLayer, LSTMLayer, QLSTMLayer>();
-    return isShort ? "Invalid datatype" : "Invalid datatype for ArmNN";
+    return hasShortMessage ? "Invalid datatype" : "Invalid datatype for ArmNN";
   }
   if (const auto* pad = layer.As<PadLayer>(); pad && !GetPadValue(*pad)) {
     return "Operation has invalid inputs: type mismatch";

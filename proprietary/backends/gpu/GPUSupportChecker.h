@@ -4,7 +4,7 @@
 
 namespace quiren::gpu {
 
-// The layers that the ArmNN wrapper says it can run.
+// Decides which layers the GPU can run, mostly by asking the ArmNN wrapper.
 class GPUSupportChecker : public SupportChecker {
  public:
   GPUSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)

@@ -13,13 +13,14 @@
 namespace quiren::gpu {
 namespace {
 
+// Returns the size of the command buffer in bytes, a multiple of 4.
 uint64_t GetCommandSize(const GraphPorts& ports, const RecordedStream& stream) {
   const uint64_t size = CommandBuffer::GetHeaderSize(ports.inputs.size(), ports.outputs.size()) +
                         sizeof(stream.size) + stream.size;
   return (size + 3) / 4 * 4;
 }
 
-// Into memory that is all zeros.
+// Writes the command buffer, whose layout is in CommandBuffer.h, to memory that holds only zeros.
 void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_t* commands) {
   const CommandHeader header{.headerSize = static_cast<uint32_t>(CommandBuffer::GetHeaderSize(
                                  ports.inputs.size(), ports.outputs.size())),
@@ -32,7 +33,8 @@ void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_
   std::memcpy(commands + sizeof(stream.size), stream.data.get(), stream.size);
 }
 
-// By position in the graph, which is how the names of the recorded operations begin.
+// Tells which operation of the model each layer comes from, by the layer's position in the graph.
+// The names of the recorded GPU operations begin with that position.
 platforms::OpOriginMap CollectOrigins(const qir::Graph& graph) {
   platforms::OpOriginMap origins;
   uint64_t position = 0;
@@ -54,7 +56,8 @@ std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& 
 compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
-  // The wrapper numbers the layers that it is given. Outputs aren't, and would shift the rest.
+  // The wrapper numbers the layers that it gets, and it doesn't get output layers. Put these last,
+  // so that its numbers are the positions of the layers in the graph.
   for (qir::OutputLayer* output : graph.outputs) graph.MoveBefore(graph.end(), graph, output);
   const GraphPorts ports = GraphPorts::Collect(graph);
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
@@ -62,7 +65,7 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
 
   MemoryManager& manager = device.GetMemoryManager();
   const uint64_t commandSize = GetCommandSize(ports, *stream);
-  const auto size = static_cast<uint32_t>(commandSize);
+  const auto size = static_cast<uint32_t>(commandSize);  // a different number if it is too large
   const uint64_t handle =
       size == commandSize
           ? manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr)
@@ -73,13 +76,14 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
   }
   WriteCommands(ports, *stream, manager.GetHostPtr(handle));
 
+  // Declare the memory of inputs and outputs, and where in the command buffer their addresses go.
   dla::ObjectDeclTable objects;
   dla::BindingList bindings;
-  const auto bind = [&](const std::vector<const qir::Tensor*>& tensors, uint32_t slot) {
+  const auto bind = [&](const std::vector<const qir::Tensor*>& tensors, uint32_t addressOffset) {
     for (const qir::Tensor* tensor : tensors) {
       objects.Add(*tensor, tensor->shape.GetByteSize());
-      bindings.Add(slot, tensor->GetId(), dla::Binding::k64Bits);
-      slot += sizeof(uint64_t);
+      bindings.Add(addressOffset, tensor->GetId(), dla::Binding::k64Bits);
+      addressOffset += sizeof(uint64_t);
     }
   };
   bind(ports.inputs, sizeof(CommandHeader) + ports.outputs.size() * sizeof(uint64_t));

@@ -4,8 +4,8 @@
 
 namespace quiren::gpu {
 
-// Compiles for the GPU without knowing its commands: the ArmNN wrapper runs the graph once, and the
-// command-list library records what it does.
+// Compiles networks for the GPU. The ArmNN wrapper library runs the network once, and the
+// command-list library records the GPU's commands. The recording is the compiled network.
 class GPUTarget : public compiler::Target {
  public:
   explicit GPUTarget(const CompilerOptions& compilerOptions)

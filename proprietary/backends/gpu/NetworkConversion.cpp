@@ -36,9 +36,11 @@ ArmnnDataType GetArmnnDataType(DataType type) {
   }
 }
 
-// One layer on its way to the wrapper: as a question, or into a network.
+// Hands one layer to the wrapper. With a network, the layer is added to it. Without one, the
+// wrapper is asked whether it could run the layer.
 class Call {
  public:
+  // The wrapper gets the first `numOperands` inputs as tensors.
   Call(const Layer& calledLayer, uint32_t numOperands, ArmnnNetwork* network)
       : layer(calledLayer), library(*Library::GetInstance()), network_(network) {
     for (const Tensor* tensor : GetOperands(layer, numOperands)) {
@@ -47,11 +49,19 @@ class Call {
     for (const OpResult& result : layer.GetOutputs()) outputs.push_back(ToArmnnTensorInfo(&result));
   }
 
-  // The first operands, in the order of the operation; all for kAnyNumber. Recurrent cells have
-  // their two states last.
+  // Returns the first `count` inputs of the layer, or all of them for kAnyNumber. Those of an
+  // LSTMLayer or a QLSTMLayer are always the input and the two states of the previous step.
   static llvm::SmallVector<const Tensor*, 4> GetOperands(const Layer& layer, uint32_t count) {
-    if (layer.Is<LSTMLayer>()) return {layer.GetInput(0), layer.GetInput(18), layer.GetInput(19)};
-    if (layer.Is<QLSTMLayer>()) return {layer.GetInput(0), layer.GetInput(13), layer.GetInput(14)};
+    if (layer.Is<LSTMLayer>()) {
+      constexpr uint32_t kPreviousOutputState = 18, kPreviousCellState = 19;
+      return {layer.GetInput(0), layer.GetInput(kPreviousOutputState),
+              layer.GetInput(kPreviousCellState)};
+    }
+    if (layer.Is<QLSTMLayer>()) {
+      constexpr uint32_t kPreviousCellState = 13, kPreviousOutput = 14;
+      return {layer.GetInput(0), layer.GetInput(kPreviousCellState),
+              layer.GetInput(kPreviousOutput)};
+    }
     if (const auto* binary = layer.As<ElementWiseBase>()) {
       return {binary->GetFirstInput(), binary->GetSecondInput()};
     }
@@ -62,16 +72,19 @@ class Call {
     return operands;
   }
 
+  // Calls the wrapper's function for the operation, either the one that adds it to the network or
+  // the one that verifies it. Returns whether the wrapper accepts the operation.
   template <typename... Operands>
-  bool operator()(const ArmnnOperation<Operands...>& operation,
-                  std::type_identity_t<Operands>... operands) const {
+  bool Invoke(const ArmnnOperation<Operands...>& operation,
+              std::type_identity_t<Operands>... operands) const {
     return network_ ? operation.add(network_, operands...) : operation.verify(operands...);
   }
 
-  // The words of a constant operand, nothing when there are fewer than `least` of them.
-  llvm::ArrayRef<int32_t> GetWords(uint32_t i, size_t least = 1) const {
-    const auto words = GetConstantValues<int32_t>(layer.GetInput(i));
-    return words.size() >= least ? words : llvm::ArrayRef<int32_t>();
+  // Returns the values of input i, a constant. The result is empty if the input isn't constant, or
+  // has fewer than `minCount` values.
+  llvm::ArrayRef<int32_t> GetIntegers(uint32_t i, size_t minCount = 1) const {
+    const auto values = GetConstantValues<int32_t>(layer.GetInput(i));
+    return values.size() >= minCount ? values : llvm::ArrayRef<int32_t>();
   }
 
   const ArmnnTensorInfo* in(size_t i = 0) const { return &inputs[i]; }
@@ -86,60 +99,68 @@ class Call {
   ArmnnNetwork* network_;
 };
 
+// The functions below each hand one kind of layer to the wrapper. They return false if the wrapper
+// refuses the layer, or if the layer lacks a constant in the form that the wrapper needs.
+
 template <ArmnnActivation function, int a = 0, int b = 0>
 bool Activation(const Call& call) {
   const ArmnnActivationParams params{function, a, b};
-  return call(call.library.activation, call.in(), call.out(), &params);
+  return call.Invoke(call.library.activation, call.in(), call.out(), &params);
 }
 
 bool Elu(const Call& call) {
   const ArmnnActivationParams params{ArmnnActivation::kElu, call.layer.As<EluLayer>()->alpha, 0};
-  return call(call.library.activation, call.in(), call.out(), &params);
+  return call.Invoke(call.library.activation, call.in(), call.out(), &params);
 }
 
-bool PRelu(const Call& call) { return call(call.library.prelu, call.in(), call.out(), call.in(1)); }
+bool PRelu(const Call& call) {
+  return call.Invoke(call.library.prelu, call.in(), call.out(), call.in(1));
+}
 
 bool SoftMax(const Call& call) {
   const auto& layer = *call.layer.As<SoftMaxLayer>();
   const ArmnnSoftmaxParams params{layer.beta, static_cast<int32_t>(layer.axis)};
-  return call(call.library.softmax, call.in(), call.out(), &params);
+  return call.Invoke(call.library.softmax, call.in(), call.out(), &params);
 }
 
 template <ArmnnArgMinMax function>
 bool ArgMinMax(const Call& call) {
   const auto axis = static_cast<int32_t>(call.layer.As<ArgMinMaxBase>()->axis);
   const ArmnnArgMinMaxParams params{function, axis};
-  return call(call.library.arg_min_max, call.in(), call.out(), &params);
+  return call.Invoke(call.library.arg_min_max, call.in(), call.out(), &params);
 }
 
+// BatchToSpaceLayer and SpaceToBatchLayer.
 template <auto operation>
 bool BatchSpace(const Call& call) {
-  const auto block = call.GetWords(1, 2), edges = call.GetWords(2, 4);
+  const auto block = call.GetIntegers(1, 2), edges = call.GetIntegers(2, 4);
   if (block.empty() || edges.empty()) return false;
   ArmnnBatchSpaceParams params;
   std::copy_n(block.begin(), 2, params.block);
   std::copy_n(edges.begin(), 4, params.edges);
-  return call(call.library.*operation, call.in(), call.out(), &params);
+  return call.Invoke(call.library.*operation, call.in(), call.out(), &params);
 }
 
-template <typename Class, auto operation>
+// DepthToSpaceLayer and SpaceToDepthLayer.
+template <typename LayerType, auto operation>
 bool DepthSpace(const Call& call) {
-  const ArmnnDepthSpaceParams params{static_cast<uint32_t>(call.layer.As<Class>()->blockSize)};
-  return call(call.library.*operation, call.in(), call.out(), &params);
+  const ArmnnDepthSpaceParams params{static_cast<uint32_t>(call.layer.As<LayerType>()->blockSize)};
+  return call.Invoke(call.library.*operation, call.in(), call.out(), &params);
 }
 
 bool Concat(const Call& call) {
-  return call(call.library.concat, call.inputs.data(), call.inputs.size(), call.out(),
-              &call.layer.As<ConcatLayer>()->axis);
+  return call.Invoke(call.library.concat, call.inputs.data(), call.inputs.size(), call.out(),
+                     &call.layer.As<ConcatLayer>()->axis);
 }
 
 bool Split(const Call& call) {
-  return call(call.library.split, call.in(), call.outputs.data(), call.outputs.size(),
-              &call.layer.As<SplitLayer>()->axis);
+  return call.Invoke(call.library.split, call.in(), call.outputs.data(), call.outputs.size(),
+                     &call.layer.As<SplitLayer>()->axis);
 }
 
+// Returns the parameters of a convolution or a pooling with only paddings and strides set.
 template <typename Params>
-Params MakeWindow(const NNPadding& padding, const NNSize& stride) {
+Params MakeWindowParams(const NNPadding& padding, const NNSize& stride) {
   Params params;
   params.padLeft = padding.left;
   params.padRight = padding.right;
@@ -153,7 +174,7 @@ Params MakeWindow(const NNPadding& padding, const NNSize& stride) {
 template <typename Params, auto operation>
 bool Convolution(const Call& call) {
   const auto& layer = *call.layer.As<Conv2DBase>();
-  Params params = MakeWindow<Params>(layer.padding, layer.stride);
+  Params params = MakeWindowParams<Params>(layer.padding, layer.stride);
   if constexpr (requires { params.dilationX; }) {
     params.dilationX = layer.dilationRate.width;
     params.dilationY = layer.dilationRate.height;
@@ -161,66 +182,73 @@ bool Convolution(const Call& call) {
   if (const auto* group = layer.template As<GroupConv2DLayer>()) {
     if constexpr (requires { params.groupCount; }) params.groupCount = group->numGroups;
   }
-  return call(call.library.*operation, call.in(), call.out(), call.in(1), call.in(2), &params);
+  return call.Invoke(call.library.*operation, call.in(), call.out(), call.in(1), call.in(2),
+                     &params);
 }
 
 bool FullyConnected(const Call& call) {
-  return call(call.library.fully_connected, call.in(), call.out(), call.in(1), call.in(2));
+  return call.Invoke(call.library.fully_connected, call.in(), call.out(), call.in(1), call.in(2));
 }
 
 template <ArmnnPooling algorithm>
 bool Pooling(const Call& call) {
   const auto& layer = *call.layer.As<Pool2DBase>();
-  auto params = MakeWindow<ArmnnPoolingParams>(layer.padding, layer.stride);
+  auto params = MakeWindowParams<ArmnnPoolingParams>(layer.padding, layer.stride);
   params.algorithm = algorithm;
   params.poolWidth = layer.filterShape.width;
   params.poolHeight = layer.filterShape.height;
-  return call(call.library.pooling, call.in(), call.out(), &params);
+  return call.Invoke(call.library.pooling, call.in(), call.out(), &params);
 }
 
 template <auto operation>
 bool Binary(const Call& call) {
-  return call(call.library.*operation, call.in(0), call.in(1), call.out());
+  return call.Invoke(call.library.*operation, call.in(0), call.in(1), call.out());
 }
 
+// Layers with one input and no parameters.
 template <auto operation>
-bool Plain(const Call& call) {
-  return call(call.library.*operation, call.in(), call.out());
+bool WithoutParams(const Call& call) {
+  return call.Invoke(call.library.*operation, call.in(), call.out());
 }
 
 template <ArmnnUnary operation>
 bool Unary(const Call& call) {
   const ArmnnUnaryParams params{operation};
-  return call(call.library.elementwise_unary, call.in(), call.out(), &params);
+  return call.Invoke(call.library.elementwise_unary, call.in(), call.out(), &params);
 }
 
-// The one number that a constant holds, however often; nothing when there are several.
+// Returns the value of a constant whose elements are all the same, or std::nullopt if they differ.
 std::optional<float> GetUniformValue(const Tensor* tensor) {
-  const auto uniform = [](const auto& values) {
+  const auto areAllEqual = [](const auto& values) {
     return !values.empty() &&
            std::ranges::all_of(values, [&](auto value) { return value == values.front(); });
   };
   const auto floats = GetConstantValues<float>(tensor);
-  if (BaseType(tensor->shape.type) == DataType::Float32 && uniform(floats)) return floats.front();
+  if (BaseType(tensor->shape.type) == DataType::Float32 && areAllEqual(floats)) {
+    return floats.front();
+  }
   const auto halves = GetConstantValues<uint16_t>(tensor);
-  if (BaseType(tensor->shape.type) == DataType::Float16 && uniform(halves)) {
+  if (BaseType(tensor->shape.type) == DataType::Float16 && areAllEqual(halves)) {
     return Float16::ToFloat(halves.front());
   }
   return std::nullopt;
 }
 
-// The record has room for one gamma and one beta: channels with their own don't fit.
+// The wrapper takes one gamma and one beta for all channels, so layers whose channels have
+// different ones are refused.
 bool InstanceNorm(const Call& call) {
   const auto gamma = GetUniformValue(call.layer.GetInput(1));
   const auto beta = GetUniformValue(call.layer.GetInput(2));
   if (!gamma || !beta) return false;
   const ArmnnInstanceNormParams params{*gamma, *beta, call.layer.As<InstanceNormLayer>()->epsilon};
-  return call(call.library.instance_norm, call.in(), call.out(), &params);
+  return call.Invoke(call.library.instance_norm, call.in(), call.out(), &params);
 }
 
-// Descriptors of inputs, and their addresses; null for those that can't be expressed.
-struct Extras {
-  Extras(const Layer& layer, std::initializer_list<std::pair<uint32_t, uint32_t>> ranges) {
+// Weights and biases of a recurrent layer, in the form in which the wrapper takes them: an array of
+// pointers, which are nullptr for inputs that are absent or have a type that the wrapper lacks.
+struct ExtraOperands {
+  // Each range is the first and the last index of a sequence of inputs.
+  ExtraOperands(const Layer& layer, std::initializer_list<std::pair<uint32_t, uint32_t>> ranges) {
     for (auto [first, last] : ranges) {
       for (; first <= last; ++first) infos.push_back(ToArmnnTensorInfo(layer.GetInput(first)));
     }
@@ -233,26 +261,32 @@ struct Extras {
 };
 
 bool Lstm(const Call& call) {
-  const Extras extras(call.layer, {{1, 17}, {22, 25}});
-  const auto clip = [&call](uint32_t i) {
+  constexpr uint32_t kCellClip = 20, kProjectionClip = 21;
+  const ExtraOperands extras(call.layer, {{1, 17}, {22, 25}});
+  const auto getClip = [&call](uint32_t i) {
     const auto limit = GetConstantValues<float>(call.layer.GetInput(i));
-    return limit.empty() ? 0 : limit.front();
+    return limit.empty() ? 0 : limit.front();  // 0 doesn't clip
   };
+
+  // The wrapper has the same values for activations. Unknown ones count as ReLU.
+  constexpr auto kLastMode = static_cast<uint32_t>(ActivationMode::kSigmoid);
+  constexpr auto kReLU = static_cast<uint32_t>(ActivationMode::kReLU);
   const auto mode = static_cast<uint32_t>(call.layer.As<LSTMLayer>()->activationMode);
-  const ArmnnLstmParams params{mode <= 6 ? mode : 1, clip(20), clip(21)};
-  return call(call.library.lstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
-              call.outputs.size(), extras.operands.data(), &params);
+  const ArmnnLstmParams params{mode <= kLastMode ? mode : kReLU, getClip(kCellClip),
+                               getClip(kProjectionClip)};
+  return call.Invoke(call.library.lstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
+                     call.outputs.size(), extras.operands.data(), &params);
 }
 
 bool QLstm(const Call& call) {
-  const Extras extras(call.layer, {{1, 12}});
-  return call(call.library.qlstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
-              call.outputs.size(), extras.operands.data());
+  const ExtraOperands extras(call.layer, {{1, 12}});
+  return call.Invoke(call.library.qlstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
+                     call.outputs.size(), extras.operands.data());
 }
 
 bool Pad(const Call& call) {
   const auto& layer = *call.layer.As<PadLayer>();
-  const auto pads = call.GetWords(1);
+  const auto pads = call.GetIntegers(1);
   const std::optional<float> value = GetPadValue(layer);
   if (!value) {
     LogWarning("Operation has invalid inputs: type mismatch");
@@ -263,15 +297,16 @@ bool Pad(const Call& call) {
   std::ranges::copy(pads, params.pads);
   params.value = *value;
   const bool hasValue = AsConstant(layer.GetInput(2));
-  return call(hasValue ? call.library.pad_v2 : call.library.pad, call.in(), call.out(), &params);
+  return call.Invoke(hasValue ? call.library.pad_v2 : call.library.pad, call.in(), call.out(),
+                     &params);
 }
 
 bool Mean(const Call& call) {
-  const auto axes = call.GetWords(1);
+  const auto axes = call.GetIntegers(1);
   if (axes.empty()) return false;
   const ArmnnMeanParams params{axes.data(), static_cast<uint32_t>(axes.size()),
                                call.layer.As<MeanLayer>()->keepDims};
-  return call(call.library.mean, call.in(), call.out(), &params);
+  return call.Invoke(call.library.mean, call.in(), call.out(), &params);
 }
 
 bool Resize(const Call& call) {
@@ -279,35 +314,41 @@ bool Resize(const Call& call) {
   if (shape.GetRank() < 4) return false;
   const bool isBilinear = call.layer.As<ResizeLayer>()->mode == ResizeMode::kBilinear;
   const ArmnnResizeParams params{shape[Dimensions::W], shape[Dimensions::H], isBilinear ? 0u : 1u};
-  return call(call.library.resize, call.in(), call.out(), &params);
+  return call.Invoke(call.library.resize, call.in(), call.out(), &params);
 }
 
 bool StridedSlice(const Call& call) {
   const Shape& shape = call.layer.GetOutput()->shape;
-  const auto begin = call.GetWords(1, shape.GetRank()), stride = call.GetWords(2, shape.GetRank());
+  const auto begin = call.GetIntegers(1, shape.GetRank()),
+             stride = call.GetIntegers(2, shape.GetRank());
   if (begin.empty() || stride.empty()) return false;
   const auto end = GetSliceEnd(shape, begin, stride);
   const auto count = static_cast<uint32_t>(end.size());
-  const ArmnnStridedSliceParams params{begin.data(),  static_cast<uint32_t>(begin.size()),
-                                       end.data(),    count,
-                                       stride.data(), static_cast<uint32_t>(stride.size())};
-  return call(call.library.strided_slice, call.in(), call.out(), &params);
+  const ArmnnStridedSliceParams params{.begin = begin.data(),
+                                       .beginCount = static_cast<uint32_t>(begin.size()),
+                                       .end = end.data(),
+                                       .endCount = count,
+                                       .stride = stride.data(),
+                                       .strideCount = static_cast<uint32_t>(stride.size())};
+  return call.Invoke(call.library.strided_slice, call.in(), call.out(), &params);
 }
 
 bool Transpose(const Call& call) {
-  const auto order = call.GetWords(1);
+  const auto order = call.GetIntegers(1);
   if (order.empty()) return false;
-  return call(call.library.transpose, call.in(), call.out(),
-              reinterpret_cast<const uint32_t*>(order.data()), order.size());
+  return call.Invoke(call.library.transpose, call.in(), call.out(),
+                     reinterpret_cast<const uint32_t*>(order.data()), order.size());
 }
 
-// Every kind that the wrapper knows. The operands are inputs that it sees as tensors; what it needs
-// of the others goes into the record of parameters.
-constexpr struct Row {
+// The kinds of layers that the wrapper can run, and the function that hands each over. The wrapper
+// gets the first `numOperands` inputs as tensors. If it needs the others, they must be constants,
+// whose values become parameters. An LSTMLayer and a QLSTMLayer are different: see GetOperands and
+// ExtraOperands.
+constexpr struct Conversion {
   Kind kind;
-  uint32_t operands;
+  uint32_t numOperands;
   bool (*call)(const Call&);
-} kRows[] = {
+} kConversions[] = {
     {Kind::ReLULayer, 1, Activation<ArmnnActivation::kReLu>},
     {Kind::ReLU1Layer, 1, Activation<ArmnnActivation::kBoundedReLu, 1, -1>},
     {Kind::ReLU6Layer, 1, Activation<ArmnnActivation::kBoundedReLu, 6>},
@@ -334,7 +375,7 @@ constexpr struct Row {
     {Kind::ElementWiseMinLayer, 2, Binary<&Library::minimum>},
     {Kind::ElementWiseMulLayer, 2, Binary<&Library::mul>},
     {Kind::ElementWiseSubLayer, 2, Binary<&Library::sub>},
-    {Kind::DequantizeLayer, 1, Plain<&Library::dequantize>},
+    {Kind::DequantizeLayer, 1, WithoutParams<&Library::dequantize>},
     {Kind::InstanceNormLayer, 1, InstanceNorm},
     {Kind::LSTMLayer, 3, Lstm},
     {Kind::PadLayer, 1, Pad},
@@ -342,9 +383,9 @@ constexpr struct Row {
     {Kind::L2Pool2DLayer, 1, Pooling<ArmnnPooling::kL2>},
     {Kind::MaxPool2DLayer, 1, Pooling<ArmnnPooling::kMax>},
     {Kind::QLSTMLayer, 3, QLstm},
-    {Kind::QuantizeLayer, 1, Plain<&Library::quantize>},
+    {Kind::QuantizeLayer, 1, WithoutParams<&Library::quantize>},
     {Kind::MeanLayer, 1, Mean},
-    {Kind::ReshapeLayer, 1, Plain<&Library::reshape>},
+    {Kind::ReshapeLayer, 1, WithoutParams<&Library::reshape>},
     {Kind::ResizeLayer, 1, Resize},
     {Kind::AbsLayer, 1, Unary<ArmnnUnary::kAbs>},
     {Kind::NegLayer, 1, Unary<ArmnnUnary::kNeg>},
@@ -357,13 +398,15 @@ constexpr struct Row {
     {Kind::TransposeLayer, 1, Transpose},
 };
 
-const Row* FindRow(Kind kind) {
-  const Row* row = std::ranges::find(kRows, kind, &Row::kind);
-  return row != std::end(kRows) ? row : nullptr;
+// Returns nullptr for a kind that the wrapper can't run.
+const Conversion* FindConversion(Kind kind) {
+  const Conversion* conversion = std::ranges::find(kConversions, kind, &Conversion::kind);
+  return conversion != std::end(kConversions) ? conversion : nullptr;
 }
 
+// Adds the inputs or outputs of a network with `entry`, a function of the wrapper.
 template <auto entry>
-void AddPorts(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
+void AddInputsOrOutputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
   for (uint32_t id = 0; id < tensors.size(); ++id) {
     const ArmnnTensorInfo info = ToArmnnTensorInfo(tensors[id]);
     (Library::GetInstance()->*entry)(network, &info, &id);
@@ -377,7 +420,7 @@ ArmnnTensorInfo ToArmnnTensorInfo(const Tensor* tensor) {
   if (!tensor) return info;
   const Shape& shape = tensor->shape;
   info.id = tensor->GetId();
-  info.rank = std::max(shape.GetRank(), 1u);
+  info.rank = std::max(shape.GetRank(), 1u);  // a scalar has one dimension of extent 1
   info.dims[0] = 1;
   std::copy_n(shape.begin(), std::min(shape.GetRank(), info.kMaxRank), info.dims);
   info.byteSize = shape.GetByteSize();
@@ -395,31 +438,31 @@ ArmnnTensorInfo ToArmnnTensorInfo(const Tensor* tensor) {
 }
 
 void AddArmnnInputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
-  AddPorts<&Library::armnn_add_input>(network, tensors);
+  AddInputsOrOutputs<&Library::armnn_add_input>(network, tensors);
 }
 
 void AddArmnnOutputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
-  AddPorts<&Library::armnn_add_output>(network, tensors);
+  AddInputsOrOutputs<&Library::armnn_add_output>(network, tensors);
 }
 
 bool AddArmnnLayer(ArmnnNetwork* network, const Layer& layer) {
   if (layer.Is<OutputLayer>()) return true;
-  if (const Row* row = FindRow(layer.GetKind())) {
-    return row->call(Call(layer, row->operands, network));
+  if (const Conversion* conversion = FindConversion(layer.GetKind())) {
+    return conversion->call(Call(layer, conversion->numOperands, network));
   }
   LogWarning("{} in GPU backend is not supported", layer.GetKindName());
   return false;
 }
 
 bool VerifyArmnnLayer(const Layer& layer) {
-  const Row* row = FindRow(layer.GetKind());
-  return row && row->call(Call(layer, row->operands, nullptr));
+  const Conversion* conversion = FindConversion(layer.GetKind());
+  return conversion && conversion->call(Call(layer, conversion->numOperands, /*network=*/nullptr));
 }
 
 std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer& layer) {
-  const Row* row = FindRow(layer.GetKind());
-  if (!row) return std::nullopt;
-  auto operands = Call::GetOperands(layer, row->operands);
+  const Conversion* conversion = FindConversion(layer.GetKind());
+  if (!conversion) return std::nullopt;
+  auto operands = Call::GetOperands(layer, conversion->numOperands);
   for (const OpResult& result : layer.GetOutputs()) operands.push_back(&result);
   return operands;
 }
@@ -427,22 +470,22 @@ std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer&
 std::optional<float> GetPadValue(const PadLayer& layer) {
   const Constant* value = AsConstant(layer.GetInput(2));
   if (!value) return 0;
-  const auto read = [](auto values) -> std::optional<float> {
+  const auto getFirst = [](auto values) -> std::optional<float> {
     if (values.empty()) return std::nullopt;
     return values.front();
   };
   switch (BaseType(value->shape.type)) {
     case DataType::Float32:
-      return read(value->GetValues<float>());
+      return getFirst(value->GetValues<float>());
     case DataType::Int32: {
       const auto values = value->GetValues<int32_t>();
-      const auto number = read(values);
-      // Not every one comes back out of a float.
+      const auto number = getFirst(values);
+      // A float can't hold every 32-bit integer exactly.
       if (number && SaturatingCast<int32_t>(*number) != values.front()) return std::nullopt;
       return number;
     }
     case DataType::UInt8:
-      return read(value->GetValues<uint8_t>());
+      return getFirst(value->GetValues<uint8_t>());
     case DataType::Float16: {
       const auto halves = value->GetValues<uint16_t>();
       return halves.empty() ? std::nullopt : std::optional(Float16::ToFloat(halves.front()));

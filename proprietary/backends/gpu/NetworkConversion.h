@@ -8,31 +8,36 @@
 #include "qir/Layers.h"
 #include "quiren/proprietary/gpu/Armnn.h"
 
-// Tells the ArmNN wrapper about graphs. All calls need ArmnnLibManager to have an instance.
+// Converts graphs into networks of the ArmNN wrapper. Functions that add or verify something may
+// only be called if ArmnnLibManager::GetInstance() isn't nullptr.
 
 namespace quiren::gpu {
 
-// Data type kNone when there is no tensor, or the wrapper has no word for it. The constant data and
-// the scales stay where they are.
+// Describes a tensor to the wrapper. The data type is kNone if `tensor` is nullptr, or if the
+// wrapper doesn't have its type. The result points to the tensor's constant data and scales.
 ArmnnTensorInfo ToArmnnTensorInfo(const qir::Tensor* tensor);
 
-// Each gets its position in the list as its binding id.
+// Add the inputs or outputs of a network. The position of a tensor in the list is its binding id.
 void AddArmnnInputs(ArmnnNetwork* network, llvm::ArrayRef<const qir::Tensor*> tensors);
 void AddArmnnOutputs(ArmnnNetwork* network, llvm::ArrayRef<const qir::Tensor*> tensors);
 
-// False when the wrapper doesn't take the layer. Nothing to do for an OutputLayer.
+// Adds a layer to a network. Returns false if the wrapper refuses it. An OutputLayer adds nothing.
 bool AddArmnnLayer(ArmnnNetwork* network, const qir::Layer& layer);
-// Whether AddArmnnLayer would succeed, for a layer whose operands all have a data type.
+// Returns whether AddArmnnLayer would succeed. ToArmnnTensorInfo must have found a data type for
+// each of the layer's operands.
 bool VerifyArmnnLayer(const qir::Layer& layer);
 
-// The tensors that the wrapper must be able to express: operands, then results. Nothing for a kind
-// that it doesn't know.
+// Returns the tensors of a layer that the wrapper gets: inputs, then outputs. Returns std::nullopt
+// if the wrapper doesn't know this kind of layer.
 std::optional<llvm::SmallVector<const qir::Tensor*, 4>> GetArmnnOperands(const qir::Layer& layer);
 
-// What a PadLayer fills the edges with, 0 unless it says so. Nothing when its type can't be read.
+// Returns the value with which a PadLayer fills the edges. It is 0 unless the layer has a constant
+// for it. Returns std::nullopt if that is an Int32 that a float can't hold exactly, or if its type
+// isn't Float32, Float16, Int32 or UInt8.
 std::optional<float> GetPadValue(const qir::PadLayer& layer);
 
-// Where a slice ends, as the wrapper is told.
+// Returns the `end` of ArmnnStridedSliceParams for a slice of shape `output`: begin + extent *
+// stride for each dimension, and if that is negative, another `extent` less.
 llvm::SmallVector<int32_t, 5> GetSliceEnd(const qir::Dimensions& output,
                                           llvm::ArrayRef<int32_t> begin,
                                           llvm::ArrayRef<int32_t> stride);

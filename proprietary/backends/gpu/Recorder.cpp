@@ -11,50 +11,61 @@
 namespace quiren::gpu {
 namespace {
 
-using ByteVectors = std::vector<std::vector<uint8_t>>;
+// The data of several tensors.
+using TensorData = std::vector<std::vector<uint8_t>>;
 
-// Memory for the one run, all zeros.
-ByteVectors MakeStaging(const std::vector<const qir::Tensor*>& tensors) {
-  ByteVectors staging;
-  for (const qir::Tensor* tensor : tensors) staging.emplace_back(tensor->shape.GetByteSize());
-  return staging;
+// Returns memory for the tensors, filled with zeros.
+TensorData MakeZeros(const std::vector<const qir::Tensor*>& tensors) {
+  TensorData data;
+  for (const qir::Tensor* tensor : tensors) data.emplace_back(tensor->shape.GetByteSize());
+  return data;
 }
 
-// One run of a graph in the wrapper.
+// Runs a graph once in the ArmNN wrapper.
 class WrapperRun {
  public:
-  // Something that happens in a phase of the recording, if there is one.
+  // A step of the run that makes the GPU do something: to load the network, compute or unload.
+  // Returns false if it fails.
   using Step = llvm::function_ref<bool()>;
-  using Phase = llvm::function_ref<bool(VexlPhase phase, Step step)>;
+  // Carries out a step and returns its result. A recording uses this to record the step's commands.
+  using StepRunner = llvm::function_ref<bool(VexlPhase phase, Step step)>;
 
   WrapperRun(const qir::Graph& graph, const GraphPorts& ports)
-      : inputs(MakeStaging(ports.inputs)),
-        outputs(MakeStaging(ports.outputs)),
+      : inputs(MakeZeros(ports.inputs)),
+        outputs(MakeZeros(ports.outputs)),
         graph_(graph),
         ports_(ports) {}
   ~WrapperRun() { Destroy(); }
 
-  // The tuning mode is -1 for a run without the tuner.
-  bool Run(const CompilerOptions& options, int tuningMode, Phase during) {
+  // Builds the network, runs it and unloads it. `tuningMode` is -1 for a run without the tuner.
+  // Returns false after a failure. It is in the log, unless the wrapper refused a layer in a run
+  // without the tuner.
+  bool Run(const CompilerOptions& options, int tuningMode, StepRunner runStep) {
+    // Most warnings begin with a prefix that tells the tuner's run from the other one.
     const bool tunes = tuningMode >= 0;
-    const char* prefix = tunes ? "CLTuner: " : "";
-    const char* name = tunes ? prefix : "ArmNN ";
-    const auto check = [](bool ok, const char* subject, const char* text) {
-      if (!ok) LogWarning("{}{}", subject, text);
+    const char* setupPrefix = tunes ? "CLTuner: " : "";
+    const char* runPrefix = tunes ? setupPrefix : "ArmNN ";
+    const auto check = [](bool ok, const char* prefix, const char* warning) {
+      if (!ok) LogWarning("{}{}", prefix, warning);
       return ok;
     };
-    library_ = ArmnnLibManager::GetInstance();
-    if (!check(library_, prefix, "ArmnnLibManager cannot get dlopen handle.")) return false;
-    const auto file = options.parsed.Get<std::string>("cltuner-file").value_or("");
-    network_ = library_->armnn_create(tunes, file.c_str(), tunes ? tuningMode : 0, false);
-    if (!check(network_, "CLTuner: ", "Armnn Create is failed.")) return false;
-    if (!Build()) return tunes && check(false, prefix, "Network conversion is failed.");
 
+    // Build the network.
+    library_ = ArmnnLibManager::GetInstance();
+    if (!check(library_, setupPrefix, "ArmnnLibManager cannot get dlopen handle.")) return false;
+    const auto file = options.parsed.Get<std::string>("cltuner-file").value_or("");
+    network_ = library_->armnn_create(tunes, file.c_str(), tunes ? tuningMode : 0,
+                                      /*unused=*/false);
+    if (!check(network_, "CLTuner: ", "Armnn Create is failed.")) return false;
+    if (!Build()) return tunes && check(false, setupPrefix, "Network conversion is failed.");
+
+    // Load it, run it once and unload it.
     const auto load = [this] { return library_->armnn_load_network(network_) != 0; };
     const auto run = [this] { return library_->armnn_enqueue_workload(network_) != 0; };
     const auto unload = [this] { return library_->armnn_unload_network(network_) != 0; };
-    if (!check(library_->armnn_optimize(network_, options.relaxFp32), name, "Optimize failed") ||
-        !check(during(VexlPhase::kInit, load), name, "LoadNetwork is failed.")) {
+    if (!check(library_->armnn_optimize(network_, options.relaxFp32), runPrefix,
+               "Optimize failed") ||
+        !check(runStep(VexlPhase::kInit, load), runPrefix, "LoadNetwork is failed.")) {
       return false;
     }
     for (uint32_t i = 0; i < inputs.size(); ++i) {
@@ -63,16 +74,16 @@ class WrapperRun {
     for (uint32_t i = 0; i < outputs.size(); ++i) {
       library_->armnn_set_output(network_, i, &outputs[i]);
     }
-    return check(during(VexlPhase::kExecute, run), name, "EnqueueWorkload failed") &&
-           check(during(VexlPhase::kEnd, unload), name, "UnloadNetwork failed");
+    return check(runStep(VexlPhase::kExecute, run), runPrefix, "EnqueueWorkload failed") &&
+           check(runStep(VexlPhase::kEnd, unload), runPrefix, "UnloadNetwork failed");
   }
 
   void Destroy() {
     if (network_) library_->armnn_destroy(std::exchange(network_, nullptr));
   }
 
-  // The wrapper keeps their addresses.
-  ByteVectors inputs, outputs;
+  // The wrapper keeps the addresses of these vectors, so they must not change during the run.
+  TensorData inputs, outputs;
 
  private:
   bool Build() {
@@ -90,17 +101,18 @@ class WrapperRun {
   ArmnnNetwork* network_ = nullptr;
 };
 
-// The programs of one recording: a root with a child for each phase.
-class Programs {
+// The programs of one recording: a root, which comes first, with a child for each phase.
+class RecordedPrograms {
  public:
-  explicit Programs(const VexlLibManager& library) : library_(library) {}
-  Programs(const Programs&) = delete;
-  ~Programs() {
+  explicit RecordedPrograms(const VexlLibManager& library) : library_(library) {}
+  RecordedPrograms(const RecordedPrograms&) = delete;
+  ~RecordedPrograms() {
     for (; !programs_.empty(); programs_.pop_back()) {
       if (programs_.back()) library_.QJProgram_Release(programs_.back());
     }
   }
 
+  // Returns the new program, or nullptr if the library couldn't create it.
   VexlProgram* Add(VexlPhase phase) {
     VexlProgram* program = library_.QJProgram_Create(phase);
     if (!programs_.empty()) library_.QJProgram_AttachProgram(programs_.front(), program);
@@ -114,9 +126,10 @@ class Programs {
   std::vector<VexlProgram*> programs_;
 };
 
-// What the programs hold, as bytes. Also leaves it in the directory that the options name.
-RecordedStream Save(const VexlLibManager& library, VexlProgram* root,
-                    const CompilerOptions& options) {
+// Converts the recorded programs into bytes. If the options name a directory for it, also writes
+// the recording to files there.
+RecordedStream SaveStream(const VexlLibManager& library, VexlProgram* root,
+                          const CompilerOptions& options) {
   VexlStream* stream = library.QJStream_Create();
   library.QJStream_Insert(stream, root);
   RecordedStream saved;
@@ -126,6 +139,7 @@ RecordedStream Save(const VexlLibManager& library, VexlProgram* root,
     saved.data.reset(data);
     saved.size = size;
   }
+
   if (const auto directory = options.parsed.Get<std::string>("vexl-dir")) {
     LogInfo("vexlDumpDir({})", *directory);
     library.QJProgram_DumpJsonFile(root, (*directory + "/vexl_compiler.json").c_str());
@@ -137,15 +151,20 @@ RecordedStream Save(const VexlLibManager& library, VexlProgram* root,
   return saved;
 }
 
+// Runs the graph without the tuner, and records what the GPU does.
 std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir::Graph& graph,
                                         const GraphPorts& ports, const CompilerOptions& options) {
   library.QJConfig_EnableRecord(1);
-  Programs programs(library);
+  RecordedPrograms programs(library);
   WrapperRun run(graph, ports);
   if (!programs.Add(VexlPhase::kRoot)) return std::nullopt;
-  const auto record = [&](VexlPhase phase, WrapperRun::Step step) {
+
+  // Records the commands of one step into a program of its own.
+  const auto recordStep = [&](VexlPhase phase, WrapperRun::Step step) {
     VexlProgram* program = programs.Add(phase);
     if (!program) return false;
+    // Tell the library which recorded addresses are those of inputs and outputs, so that an
+    // inference can replace them.
     if (phase == VexlPhase::kExecute) {
       for (uint32_t i = 0; i < run.inputs.size(); ++i) {
         library.QJProgram_AttachInputTensor(program, i, run.inputs[i].data(), run.inputs[i].size());
@@ -160,8 +179,9 @@ std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir
     library.QJProgramStack_Pop();
     return ok;
   };
-  if (!run.Run(options, /*tuningMode=*/-1, record)) return std::nullopt;
-  RecordedStream stream = Save(library, programs.GetRoot(), options);
+  if (!run.Run(options, /*tuningMode=*/-1, recordStep)) return std::nullopt;
+
+  RecordedStream stream = SaveStream(library, programs.GetRoot(), options);
   run.Destroy();
   if (!stream.data) return std::nullopt;
   return stream;
@@ -188,15 +208,18 @@ std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& 
     return std::nullopt;
   }
   std::lock_guard lock(VexlLibManager::GetMutex());
+
+  // Run the tuner first, if the options ask for it. Its modes are 0, 1 and 2; others count as 0.
   const int mode = options.parsed.Get<int8_t>("cltuning-mode").value_or(-1);
   if (mode != -1) {
     library->QJConfig_EnableRecord(0);
-    const auto justDo = [](VexlPhase, WrapperRun::Step step) { return step(); };
-    if (!WrapperRun(graph, ports).Run(options, mode == 1 || mode == 2 ? mode : 0, justDo)) {
+    const auto runStep = [](VexlPhase, WrapperRun::Step step) { return step(); };
+    if (!WrapperRun(graph, ports).Run(options, mode == 1 || mode == 2 ? mode : 0, runStep)) {
       LogWarning("CLtuner is failed.");
       return std::nullopt;
     }
   }
+
   auto stream = RecordRun(*library, graph, ports, options);
   if (!stream) LogWarning("Network conversion is failed.");
   return stream;

@@ -11,7 +11,7 @@
 
 namespace quiren::gpu {
 
-// What enters and leaves a graph, each tensor once, in the order in which the layers mention them.
+// The input and output tensors of a graph, each once, in the order in which the layers use them.
 struct GraphPorts {
   static GraphPorts Collect(const qir::Graph& graph);
 
@@ -22,14 +22,15 @@ struct GraphPorts {
 struct FreeMemory {
   void operator()(void* memory) const { std::free(memory); }
 };
+// The recorded GPU commands of a network, as the command-list library stores them.
 struct RecordedStream {
   std::unique_ptr<void, FreeMemory> data;
   uint32_t size = 0;
 };
 
-// Runs the graph once in the ArmNN wrapper, before that as often as the tuner needs when the
-// options ask for one, and returns all that the GPU was told to do. Nothing, and the reason in the
-// log, when a step fails.
+// Runs the graph once in the ArmNN wrapper and returns the commands that the GPU received. If the
+// options ask for the wrapper's tuner, a run with the tuner comes first and isn't recorded. If a
+// step fails, logs the reason and returns std::nullopt.
 std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& ports,
                                      const CompilerOptions& options);
 

@@ -22,6 +22,8 @@ VexlLibManager::VexlLibManager()
 }
 
 const VexlLibManager* VexlLibManager::GetInstance() {
+  // The manager is never deleted, since networks can still need it while the process ends. Only its
+  // share of the handle is given up then.
   static VexlLibManager& manager = *new VexlLibManager;
   static const auto release = llvm::make_scope_exit([] { manager.handle_.reset(); });
   return manager.library_ ? &manager : nullptr;

@@ -8,18 +8,21 @@
 
 namespace quiren::gpu {
 
-// The command-list library, opened on first use. Its members are named as its entry points are.
+// The command-list library. Each function of the library is a member of the same name; Vexl.h
+// describes them.
 class VexlLibManager {
  public:
-  // Null when the library is missing, then for good.
+  // Returns nullptr if this machine doesn't have the library. Loads it at the first call, and never
+  // looks for it again.
   static const VexlLibManager* GetInstance();
 
-  // The library does one thing at a time: whoever records, loads, runs or releases holds this from
-  // the first call that belongs together to the last.
+  // The library can't be used by two threads at once. Lock this mutex for a whole recording, and
+  // for the calls that load, run or release a program.
   static std::mutex& GetMutex();
 
-  // What all programs of the process are loaded into; null when it couldn't be made. It is released
-  // when the process ends, or later: an application may free its networks last of all.
+  // Return the handle into which all programs of this process are loaded, or nullptr if the library
+  // couldn't create it. An application may free its networks as late as when the process ends, so
+  // each loaded program shares the handle. It is released with its last owner.
   VexlHandle* GetHandle() const { return handle_.get(); }
   const std::shared_ptr<VexlHandle>& ShareHandle() const { return handle_; }
 
@@ -28,6 +31,7 @@ class VexlLibManager {
   util::DynamicLibrary library_;
 
  public:
+  // 3 is an error code: a function that the library lacks fails.
 #define X(result, name, ...) \
   const EntryPoint<result(__VA_ARGS__), /*missing=*/3> name{library_, #name};
   QUIREN_VEXL_ENTRY_POINTS(X)

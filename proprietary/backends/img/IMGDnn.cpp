@@ -11,6 +11,9 @@ namespace {
 
 using namespace qir;
 
+// The inputs of convolutions and fully connected layers.
+enum WeightedInput { kInput, kFilter, kBias };
+
 // The library takes pairs as (height, width), and paddings as two pairs.
 struct Pair {
   uint32_t values[2];
@@ -24,7 +27,7 @@ struct Paddings {
   Pair before, behind;
 };
 
-// How the library calls the type. Nothing for one that it doesn't know.
+// Returns the library's name for the type of a tensor, or std::nullopt if it doesn't know the type.
 std::optional<TensorType> GetTensorType(const Shape& shape) {
   switch (BaseType(shape.type)) {
     case DataType::Float32:
@@ -47,12 +50,14 @@ std::optional<TensorType> GetTensorType(const Shape& shape) {
   }
 }
 
+// Returns std::nullopt, and logs an error, if the library doesn't support the type or the rank.
 std::optional<TensorDescriptor> Describe(const Shape& shape) {
   const std::optional<TensorType> type = GetTensorType(shape);
   if (!type || shape.GetRank() > TensorDescriptor::kMaxRank) {
     LogError("Unknown data type {} of rank {}", shape.type, shape.GetRank());
     return std::nullopt;
   }
+  // This line, like some others below, tells about no error. It has always been logged as one.
   LogError("IMGDnn::descriptor<285>type:{}, desc.type:{}", shape.type,
            static_cast<uint32_t>(*type));
   TensorDescriptor descriptor{.rank = shape.GetRank(), .type = *type};
@@ -83,6 +88,8 @@ bool IMGDnn::Build(const Graph& graph) {
   }
   const Handle network = library_.imgdnnCreateNetwork(&error_);
   network_ = ImgdnnHandle(network, library_.imgdnnNetworkDestroy);
+
+  // Inputs and constants must be in the network before the operations that use them.
   for (const Layer& layer : graph) {
     for (const Tensor* input : layer.GetInputTensors()) {
       if (input && !Declare(*input)) return false;
@@ -91,6 +98,7 @@ bool IMGDnn::Build(const Graph& graph) {
       if (output.IsGraphOutput()) outputs_.push_back(&output);
     }
   }
+
   for (const Layer& layer : graph) {
     if (layer.Is<OutputLayer>()) continue;
     const Conversion* conversion = FindConversion(layer.GetKind());
@@ -124,9 +132,9 @@ bool IMGDnn::Compile() {
   std::vector<Handle> inputs, outputs;
   for (const Tensor* input : inputs_) inputs.push_back(GetHandle(*input));
   for (const Tensor* output : outputs_) outputs.push_back(GetHandle(*output));
-  binary_ = library_.imgdnnCreateNetworkBinary(context_.device, context_.handle, network_,
-                                               inputs.size(), inputs.data(), outputs.size(),
-                                               outputs.data(), 0, "", &error_);
+  binary_ = library_.imgdnnCreateNetworkBinary(
+      context_.device, context_.handle, network_, inputs.size(), inputs.data(), outputs.size(),
+      outputs.data(), /*flags=*/0, /*options=*/"", &error_);
   if (error_ == Error::kSuccess) return true;
   LogError("IMG: the library can't compile the network");
   return false;
@@ -134,9 +142,9 @@ bool IMGDnn::Compile() {
 
 template <int32_t lower, int32_t upper>
 Handle IMGDnn::AddReLU(const Layer& layer) {
-  const bool isBounded = upper > lower;
-  return Add(library_.imgdnnNetworkReLUOp, GetInput(layer, 0), 1, float{lower}, isBounded,
-             isBounded ? float{upper} : 0, 0);
+  const bool hasUpper = upper > lower;
+  return Add(library_.imgdnnNetworkReLUOp, GetInput(layer, 0), /*hasLower=*/1, float{lower},
+             hasUpper, hasUpper ? float{upper} : 0, /*slope=*/0);
 }
 
 template <UnaryOperation operation>
@@ -146,10 +154,11 @@ Handle IMGDnn::AddUnary(const Layer& layer) {
 
 template <BinaryOperation operation>
 Handle IMGDnn::AddBinary(const Layer& layer) {
-  const auto* ordered = layer.As<TwoOperandLayer>();
+  // A TwoOperandLayer can have its operands in reverse order, and tells which one is the first.
+  const auto* binary = layer.As<TwoOperandLayer>();
   return Add(library_.imgdnnNetworkBinaryOp,
-             GetHandle(ordered ? *ordered->GetFirstInput() : *layer.GetInput(0)),
-             GetHandle(ordered ? *ordered->GetSecondInput() : *layer.GetInput(1)), operation);
+             GetHandle(binary ? *binary->GetFirstInput() : *layer.GetInput(0)),
+             GetHandle(binary ? *binary->GetSecondInput() : *layer.GetInput(1)), operation);
 }
 
 template <PoolOperation operation>
@@ -165,54 +174,65 @@ Handle IMGDnn::AddConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<Conv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
   const Paddings paddings(convolution.padding);
-  // Both add operations. Among arguments, each compiler has an order of its own.
-  const Handle filter = ToNchw(GetWideInput(layer, 1)), input = ToNchw(GetWideInput(layer, 0));
+  // Both lines add operations to the network. They aren't arguments of the call below, since the
+  // order in which arguments are evaluated, and so the network, would depend on the C++ compiler.
+  const Handle filter = ToNchw(CastInputToComputeType(layer, kFilter));
+  const Handle input = ToNchw(CastInputToComputeType(layer, kInput));
   const Handle image = Add(library_.imgdnnNetworkConvolution2dOp_v2, input, filter, strides.values,
                            paddings.before.values, paddings.behind.values, dilations.values);
-  return ToNhwc(AddImageBias(layer, Narrow(layer, image)));
+  return ToNhwc(AddImageBias(layer, CastToOutputType(layer, image)));
 }
 
 Handle IMGDnn::AddDepthwiseConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<DepthwiseConv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
   const Paddings paddings(convolution.padding);
-  // The library wants the channels of the input and their multiples apart.
-  const Shape& shape = layer.GetInput(1)->shape;
+  // The filter is [1, height, width, channel * multiplier]. The library takes it as [multiplier,
+  // channel, height, width].
+  const Shape& shape = layer.GetInput(kFilter)->shape;
   const uint32_t multiplier = GetDepthMultiplier(convolution);
   if (shape.GetRank() != 4 || shape[0] != 1 || multiplier == 0 || shape[3] % multiplier != 0) {
     return 0;
   }
-  Handle filter = Reshape(GetInput(layer, 1),
+  Handle filter = Reshape(GetInput(layer, kFilter),
                           {shape.type, {shape[1], shape[2], shape[3] / multiplier, multiplier}});
   filter = Transpose(filter, {3, 2, 0, 1});
+
   const Handle image =
-      Add(library_.imgdnnNetworkDepthConvolution2dOp_v2, ToNchw(GetInput(layer, 0)), filter,
+      Add(library_.imgdnnNetworkDepthConvolution2dOp_v2, ToNchw(GetInput(layer, kInput)), filter,
           strides.values, paddings.before.values, paddings.behind.values, dilations.values);
   return ToNhwc(AddImageBias(layer, image));
 }
 
 Handle IMGDnn::AddImageBias(const Layer& layer, Handle image) {
+  // The bias has a value for each channel. Repeat it for all pixels: [C], [C, W], [C, H, W] and
+  // [N, C, H, W].
   const Dimensions& out = layer.GetOutput()->shape;
-  Handle bias = GetInput(layer, 2);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, 1, out[2]);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, 1, out[1]);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, 0, out[0]);
+  Handle bias = GetInput(layer, kBias);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[2]);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[1]);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/0, out[0]);
   return Add(library_.imgdnnNetworkBinaryOp, image, bias, BinaryOperation::kAdd);
 }
 
 Handle IMGDnn::AddFullyConnected(const Layer& layer) {
-  const Shape& input = layer.GetInput(0)->shape;
-  const Shape& weights = layer.GetInput(1)->shape;
+  const Shape& input = layer.GetInput(kInput)->shape;
+  const Shape& weights = layer.GetInput(kFilter)->shape;
   const uint32_t inputSize = weights[1], batch = input.GetNumElements() / inputSize;
   LogError("IMGDnn::VisitFullyConnectedLayer<1300>input_size:{}", inputSize);
   LogError("IMGDnn::VisitFullyConnectedLayer<1369>batch_size:{}input_size:{}", batch, inputSize);
-  const Handle rows =
-      Reshape(GetWideInput(layer, 0), {GetWideType(input.type), {batch, inputSize}});
-  Handle result = Add(library_.imgdnnNetworkBinaryOp, rows,
-                      Transpose(GetWideInput(layer, 1), {1, 0}), BinaryOperation::kMatMul);
-  result = Narrow(layer, result);
-  const Handle bias = Add(library_.imgdnnNetworkBroadcastOp, GetInput(layer, 2), 0, batch);
+
+  // Multiply the input, as a matrix, by the transposed weights, and add the bias to each row.
+  const Handle rows = Reshape(CastInputToComputeType(layer, kInput),
+                              {GetComputeType(input.type), {batch, inputSize}});
+  Handle result =
+      Add(library_.imgdnnNetworkBinaryOp, rows,
+          Transpose(CastInputToComputeType(layer, kFilter), {1, 0}), BinaryOperation::kMatMul);
+  result = CastToOutputType(layer, result);
+  const Handle bias =
+      Add(library_.imgdnnNetworkBroadcastOp, GetInput(layer, kBias), /*axis=*/0, batch);
   result = Add(library_.imgdnnNetworkBinaryOp, result, bias, BinaryOperation::kAdd);
+
   const Shape& output = layer.GetOutput()->shape;
   return output.GetRank() == 2 ? result : Reshape(result, output);
 }
@@ -228,7 +248,8 @@ Handle IMGDnn::AddMean(const Layer& layer) {
   const auto axes = CountAxesFromFirst(layer);
   const Handle result = Add(library_.imgdnnNetworkReduceOp, GetInput(layer, 0),
                             ReduceOperation::kMean, axes.data(), axes.size());
-  // The library leaves none of the reduced dimensions, the graph all of them, or one at least.
+  // The library's result doesn't have the reduced dimensions. The layer's output may have them,
+  // with an extent of 1, and has at least one dimension.
   return Reshape(result, layer.GetOutput()->shape);
 }
 
@@ -237,37 +258,38 @@ Handle IMGDnn::AddResize(const Layer& layer) {
   const auto entry = layer.As<ResizeLayer>()->mode == ResizeMode::kBilinear
                          ? library_.imgdnnNetworkResizeBilinearOp
                          : library_.imgdnnNetworkResizeNearestNeighbourOp;
-  return ToNhwc(Add(entry, ToNchw(GetInput(layer, 0)), out[1], out[2], 0));
+  return ToNhwc(Add(entry, ToNchw(GetInput(layer, 0)), out[1], out[2], /*flags=*/0));
 }
 
 Handle IMGDnn::AddDepthToSpace(const Layer& layer) {
   const int32_t blockSize = layer.As<DepthToSpaceLayer>()->blockSize;
   LogError("IMGDnn::VisitDepthToSpaceLayer<1775>({})Layer[{}]blockSize:{}", layer.GetSerial(),
            layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
-  return AddBlocks(layer, library_.imgdnnNetworkDepthToSpaceOp, blockSize);
+  return AddDepthSpace(layer, library_.imgdnnNetworkDepthToSpaceOp, blockSize);
 }
 
 Handle IMGDnn::AddSpaceToDepth(const Layer& layer) {
   const int32_t blockSize = layer.As<SpaceToDepthLayer>()->blockSize;
   LogError("IMGDnn::VisitSpaceToDepthLayer<1816>({})Layer[{}]blockSize:{}", layer.GetSerial(),
            layer.origin ? layer.origin->operation : LayerOrigin::kUnknown, blockSize);
-  return AddBlocks(layer, library_.imgdnnNetworkSpaceToDepthOp, blockSize);
+  return AddDepthSpace(layer, library_.imgdnnNetworkSpaceToDepthOp, blockSize);
 }
 
 template <typename Entry>
-Handle IMGDnn::AddBlocks(const Layer& layer, Entry* entry, int32_t blockSize) {
+Handle IMGDnn::AddDepthSpace(const Layer& layer, Entry* entry, int32_t blockSize) {
   const Handle input = GetInput(layer, 0);
+  // Blocks of one pixel change nothing.
   return blockSize == 1 ? input : ToNhwc(Add(entry, ToNchw(input), blockSize));
 }
 
 Handle IMGDnn::AddBatchToSpace(const Layer& layer) {
-  return ToNhwc(
-      Add(library_.imgdnnNetworkBatchToSpaceNDOp, ToNchw(GetInput(layer, 0)), GetInput(layer, 1)));
+  return ToNhwc(Add(library_.imgdnnNetworkBatchToSpaceNDOp, ToNchw(GetInput(layer, 0)),
+                    /*blockSizes=*/GetInput(layer, 1)));
 }
 
 Handle IMGDnn::AddSpaceToBatch(const Layer& layer) {
   return ToNhwc(Add(library_.imgdnnNetworkSpaceToBatchNDOp, ToNchw(GetInput(layer, 0)),
-                    GetInput(layer, 2), GetInput(layer, 1)));
+                    /*paddings=*/GetInput(layer, 2), /*blockSizes=*/GetInput(layer, 1)));
 }
 
 Handle IMGDnn::AddSoftMax(const Layer& layer) {
@@ -289,14 +311,16 @@ Handle IMGDnn::AddTranspose(const Layer& layer) {
 }
 
 Handle IMGDnn::AddPad(const Layer& layer) {
+  // For each dimension, the layer has the padding before and behind the data. The library wants two
+  // lists.
   const auto paddings = GetConstantValues<int32_t>(layer.GetInput(1));
   std::vector<int32_t> before, behind;
   for (size_t i = 0; i + 1 < paddings.size(); i += 2) {
     before.push_back(paddings[i]);
     behind.push_back(paddings[i + 1]);
   }
-  return Add(library_.imgdnnNetworkPadOp_v2, GetInput(layer, 0), before.data(), behind.data(), 0,
-             0);
+  return Add(library_.imgdnnNetworkPadOp_v2, GetInput(layer, 0), before.data(), behind.data(),
+             /*mode=*/0, /*flags=*/0);
 }
 
 Handle IMGDnn::AddStridedSlice(const Layer& layer) {
@@ -313,6 +337,7 @@ Handle IMGDnn::AddStridedSlice(const Layer& layer) {
              strides.data());
 }
 
+// The values of Conversion::takesInt32.
 constexpr bool kFloats = false, kAlsoInt32 = true;
 
 const IMGDnn::Conversion IMGDnn::kConversions[] = {
@@ -363,20 +388,20 @@ Handle IMGDnn::GetHandle(const Tensor& tensor) const {
 Handle IMGDnn::Cast(Handle input, DataType from, DataType to) {
   if (from == to) return input;
   const std::optional<TensorType> type = GetTensorType(MakeDefaultTensorType(to));
-  return type ? Add(library_.imgdnnNetworkCastOp, input, *type, nullptr) : 0;
+  return type ? Add(library_.imgdnnNetworkCastOp, input, *type, /*quantisation=*/nullptr) : 0;
 }
 
-DataType IMGDnn::GetWideType(DataType type) const {
+DataType IMGDnn::GetComputeType(DataType type) const {
   return relaxFp32ToFp16_ && type == DataType::Float16 ? DataType::Float32 : type;
 }
 
-Handle IMGDnn::GetWideInput(const Layer& layer, uint32_t i) {
+Handle IMGDnn::CastInputToComputeType(const Layer& layer, uint32_t i) {
   const DataType type = layer.GetInput(i)->shape.type;
-  return Cast(GetInput(layer, i), type, GetWideType(type));
+  return Cast(GetInput(layer, i), type, GetComputeType(type));
 }
 
-Handle IMGDnn::Narrow(const Layer& layer, Handle result) {
-  return Cast(result, GetWideType(layer.GetInput(0)->shape.type), layer.GetOutput()->shape.type);
+Handle IMGDnn::CastToOutputType(const Layer& layer, Handle result) {
+  return Cast(result, GetComputeType(layer.GetInput(0)->shape.type), layer.GetOutput()->shape.type);
 }
 
 Handle IMGDnn::Reshape(Handle input, const Shape& shape) {

@@ -11,27 +11,29 @@
 
 namespace quiren::img {
 
-// Builds an imgdnn network from a graph, and compiles it.
+// Compiles a graph with the GPU vendor's library, libIMGDNN.so.
 class IMGDnn {
  public:
-  // What becomes of a kind of layer.
+  // How a kind of layer becomes operations of the library.
   struct Conversion {
     qir::LayerKind kind;
-    bool takesInt32;  // as well as floats
+    bool takesInt32;  // besides floats
+    // Adds the operations to the network and returns the handle of the output, or 0 on failure.
     Handle (IMGDnn::*add)(const qir::Layer& layer);
   };
-  // Null for a kind that the library can't compute.
+  // Returns nullptr for a kind that the library can't compute.
   static const Conversion* FindConversion(qir::LayerKind kind);
 
-  // With `relaxFp32ToFp16`, half-precision convolutions and matrix products are computed in single
-  // precision.
+  // If `relaxFp32ToFp16` is true, convolutions and matrix products of half-precision data are
+  // computed in single precision.
   explicit IMGDnn(bool relaxFp32ToFp16) : relaxFp32ToFp16_(relaxFp32ToFp16) {}
   ~IMGDnn();
 
-  // Once. False, and a line in the log, when the library fails.
+  // Compiles the graph. May only be called once. If the library fails, logs an error and returns
+  // false.
   bool Build(const qir::Graph& graph);
 
-  // In the order that the compiled network has them in.
+  // Return the inputs and outputs in the order in which the compiled network expects them.
   const std::vector<const qir::Tensor*>& GetInputs() const { return inputs_; }
   const std::vector<const qir::Tensor*>& GetOutputs() const { return outputs_; }
   std::span<const uint8_t> GetBinary() const {
@@ -41,11 +43,15 @@ class IMGDnn {
  private:
   static const Conversion kConversions[];
 
+  // Adds a constant or an input of the graph to the network. Other tensors are left alone.
   bool Declare(const qir::Tensor& tensor);
   bool Compile();
 
-  // These answer with the handle of a result.
-  template <int32_t lower, int32_t upper = lower>  // without an upper bound where both are the same
+  // Each of these functions adds the operations for a kind of layer, and returns the handle of the
+  // layer's output, or 0 on failure.
+
+  // The output has no upper bound if `upper` equals `lower`.
+  template <int32_t lower, int32_t upper = lower>
   Handle AddReLU(const qir::Layer& layer);
   template <UnaryOperation operation>
   Handle AddUnary(const qir::Layer& layer);
@@ -69,29 +75,31 @@ class IMGDnn {
   Handle AddReshape(const qir::Layer& layer);
   Handle AddDequantize(const qir::Layer& layer);
   Handle AddTranspose(const qir::Layer& layer);
-  // Depth to space, or the other way round.
+  // Adds a DepthToSpaceLayer or a SpaceToDepthLayer with `entry`, a function of the library.
   template <typename Entry>
-  Handle AddBlocks(const qir::Layer& layer, Entry* entry, int32_t blockSize);
+  Handle AddDepthSpace(const qir::Layer& layer, Entry* entry, int32_t blockSize);
 
+  // Returns 0 if the tensor isn't in the network yet.
   Handle GetHandle(const qir::Tensor& tensor) const;
   Handle GetInput(const qir::Layer& layer, uint32_t i) const {
     return GetHandle(*layer.GetInput(i));
   }
   Handle Cast(Handle input, qir::DataType from, qir::DataType to);
-  // What half-precision data is computed in.
-  qir::DataType GetWideType(qir::DataType type) const;
-  Handle GetWideInput(const qir::Layer& layer, uint32_t i);
-  // The result in the type that the layer declares.
-  Handle Narrow(const qir::Layer& layer, Handle result);
-  // To an image that is still NCHW.
+  // Returns the type in which convolutions and matrix products of `type` are computed.
+  qir::DataType GetComputeType(qir::DataType type) const;
+  Handle CastInputToComputeType(const qir::Layer& layer, uint32_t i);
+  // Casts a result from the compute type to the type of the layer's output.
+  Handle CastToOutputType(const qir::Layer& layer, Handle result);
+  // Adds the bias of a convolution, its third input, to `image`, which has the layout NCHW.
   Handle AddImageBias(const qir::Layer& layer, Handle image);
   Handle Reshape(Handle input, const qir::Shape& shape);
   Handle Transpose(Handle input, std::initializer_list<int32_t> permutation);
-  // Images come as NHWC; the library computes them as NCHW.
+  // Graphs have images with the layout NHWC, but the library computes with NCHW.
   Handle ToNchw(Handle input) { return Transpose(input, {0, 3, 1, 2}); }
   Handle ToNhwc(Handle input) { return Transpose(input, {0, 2, 3, 1}); }
 
-  // Calls an entry that adds something to the network. After a failure nothing is added any more.
+  // Calls `entry`, a function of the library that adds an operation to the network, and returns the
+  // handle of the new tensor. After a failure, adds nothing more and returns 0.
   template <typename Entry, typename... Args>
   Handle Add(Entry* entry, Args... args);
 

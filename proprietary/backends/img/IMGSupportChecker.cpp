@@ -12,28 +12,29 @@ using namespace qir;
 constexpr uint32_t kMaxRank = TensorDescriptor::kMaxRank;
 constexpr char kTooManyDimensions[] = "unsupported number of dimensions";
 
-// An operand that the layer has, and the library only takes as zeros.
+// Returns whether an optional operand is present and may have values other than 0.
 bool MayBeNonZero(const Tensor* operand) {
   if (!operand || operand->IsInvalid()) return false;
   const Constant* constant = AsConstant(operand);
   return !constant || !constant->data || HasNonZeroData(*constant);
 }
 
-// All axes are there, and the result has as many elements as the others leave. It may have any
-// extents: a reshape stands behind it.
-bool HasMeans(const MeanLayer& layer) {
-  Dimensions kept = layer.GetInput(0)->shape;
+// Returns whether the axes of the layer exist, and its output has as many elements as there are
+// means. The dimensions of the output don't matter, since IMGDnn reshapes the means.
+bool HasValidOutputSize(const MeanLayer& layer) {
+  Dimensions reduced = layer.GetInput(0)->shape;
   for (const uint32_t axis : CountAxesFromFirst(layer)) {
-    if (axis >= kept.GetRank()) return false;
-    kept[axis] = 1;
+    if (axis >= reduced.GetRank()) return false;
+    reduced[axis] = 1;
   }
-  return kept.GetNumElements64() == layer.GetOutput()->shape.GetNumElements64();
+  return reduced.GetNumElements64() == layer.GetOutput()->shape.GetNumElements64();
 }
 
-// The library gives a result the extents that follow from the operands; only for the kinds here it
-// is told those that the graph states.
-bool HasStatedExtents(const Layer& layer) {
-  if (const auto* mean = layer.As<MeanLayer>()) return HasMeans(*mean);
+// Returns whether the library's output will have the shape that the graph states. For most kinds
+// the library derives the shape from the operands.
+bool WillHaveStatedShape(const Layer& layer) {
+  if (const auto* mean = layer.As<MeanLayer>()) return HasValidOutputSize(*mean);
+  // The library is told the shape of these.
   if (layer.Is<FullyConnectedLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
     return true;
   }
@@ -41,26 +42,27 @@ bool HasStatedExtents(const Layer& layer) {
   return results && results->front() == layer.GetOutput()->shape.dims();
 }
 
-// What of the layer the library can't do, or null.
-const char* FindUnsupported(const Layer& layer) {
-  const auto isOpen = [&](uint32_t i) {
+// Returns a feature of the layer that the library doesn't have, or nullptr if it has all.
+const char* FindUnsupportedFeature(const Layer& layer) {
+  const auto isNotConstant = [&](uint32_t i) {
     return GetConstantValues<int32_t>(layer.GetInput(i)).empty();
   };
   switch (layer.GetKind()) {
     case LayerKind::PadLayer:
-      if (isOpen(1)) return "paddings that aren't constant";
+      if (isNotConstant(1)) return "paddings that aren't constant";
       return MayBeNonZero(layer.GetInput(2)) ? "pad value other than zero" : nullptr;
     case LayerKind::BatchToSpaceLayer:
-      if (isOpen(1)) return "block size that isn't constant";
+      if (isNotConstant(1)) return "block size that isn't constant";
       return MayBeNonZero(layer.GetInput(2)) ? "crops" : nullptr;
     case LayerKind::SpaceToBatchLayer:
-      return isOpen(1) || isOpen(2) ? "block size or paddings that aren't constant" : nullptr;
+      return isNotConstant(1) || isNotConstant(2) ? "block size or paddings that aren't constant"
+                                                  : nullptr;
     case LayerKind::StridedSliceLayer:
-      return isOpen(1) || isOpen(2) ? "begin or stride that isn't constant" : nullptr;
+      return isNotConstant(1) || isNotConstant(2) ? "begin or stride that isn't constant" : nullptr;
     case LayerKind::TransposeLayer:
-      return isOpen(1) ? "permutation that isn't constant" : nullptr;
+      return isNotConstant(1) ? "permutation that isn't constant" : nullptr;
     case LayerKind::MeanLayer:
-      return isOpen(1) ? "axes that aren't constant" : nullptr;
+      return isNotConstant(1) ? "axes that aren't constant" : nullptr;
     case LayerKind::ResizeLayer: {
       const auto& resize = *layer.As<ResizeLayer>();
       return resize.alignCorners || resize.halfPixelCenters
@@ -78,6 +80,8 @@ void IMGSupportChecker::VisitLayer(const Layer& layer) {
   Report report(*this);
   const IMGDnn::Conversion* conversion = IMGDnn::FindConversion(layer.GetKind());
   if (!conversion) return report.Reject("unsupported operation");
+
+  // All operands have the type of the first one, or are Int32, as axes and paddings are.
   const auto rejectType = [&](const Tensor& tensor) {
     report.Reject("unsupported data type: {}", GetBaseTypeName(tensor.shape.type));
   };
@@ -88,23 +92,25 @@ void IMGSupportChecker::VisitLayer(const Layer& layer) {
   }
   for (const Tensor* operand : layer.GetInputTensors()) {
     if (!operand || operand->IsInvalid()) continue;
-    const bool isKnown = operand->shape.type == type || operand->shape.type == DataType::Int32;
-    if (!isKnown) return rejectType(*operand);
+    const bool hasValidType = operand->shape.type == type || operand->shape.type == DataType::Int32;
+    if (!hasValidType) return rejectType(*operand);
     if (operand->shape.GetRank() > kMaxRank) return report.Reject("{}", kTooManyDimensions);
   }
   if (layer.GetOutput()->shape.GetRank() > kMaxRank) {
     return report.Reject("{}", kTooManyDimensions);
   }
-  // The library gives a result the type of the operands.
+
+  // The library gives the output the type of the first operand.
   if (!layer.Is<DequantizeLayer>() &&
       layer.GetOutput()->shape.type != layer.GetInput(0)->shape.type) {
     return rejectType(*layer.GetOutput());
   }
+
   if (!VerifyNoDynamicShape(layer)) return report.Reject("unsupported dynamic shape");
-  if (const char* feature = FindUnsupported(layer)) {
+  if (const char* feature = FindUnsupportedFeature(layer)) {
     return report.Reject("unsupported {}", feature);
   }
-  if (!HasStatedExtents(layer)) report.Reject("unsupported extents of the result");
+  if (!WillHaveStatedShape(layer)) report.Reject("unsupported extents of the result");
 }
 
 }  // namespace quiren::img

@@ -4,7 +4,7 @@
 
 namespace quiren::img {
 
-// The layers that IMGDnn has operations for.
+// Decides which layers the GPU vendor's library can run.
 class IMGSupportChecker : public SupportChecker {
  public:
   IMGSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)

@@ -14,13 +14,14 @@
 namespace quiren::img {
 namespace {
 
-// Outputs come first.
+// Returns the tensors of the blob's records in their order: outputs, then inputs.
 std::vector<const qir::Tensor*> GetIoTensors(const IMGDnn& network) {
   std::vector<const qir::Tensor*> tensors = network.GetOutputs();
   tensors.insert(tensors.end(), network.GetInputs().begin(), network.GetInputs().end());
   return tensors;
 }
 
+// Writes the compiled network to `code` in the layout of Blob.h.
 void WriteBlob(const IMGDnn& network, uint8_t* code) {
   const auto tensors = GetIoTensors(network);
   const BlobHeader header{.recordsEnd = static_cast<uint32_t>(GetRecordsEnd(tensors.size())),
@@ -31,6 +32,7 @@ void WriteBlob(const IMGDnn& network, uint8_t* code) {
     const IoRecord record{.size = tensors[i]->shape.GetByteSize()};
     std::memcpy(code + GetRecordsEnd(i), &record, sizeof(record));
   }
+
   const auto binary = network.GetBinary();
   const uint32_t size = binary.size();
   std::memcpy(code + header.recordsEnd, &size, sizeof(size));
@@ -45,6 +47,8 @@ std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& 
 
 compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
+
+  // Log messages of this backend name a function and a line. They are fixed texts.
   LogInfo("IMGTarget::GenCompiledResult<129>relaxFp32ToFp16:{}", int{options.relaxFp32});
   IMGDnn network(options.relaxFp32);
   if (!network.Build(graph)) return nullptr;
@@ -67,16 +71,17 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
   }
   WriteBlob(network, manager.GetHostPtr(handle));
 
+  // Declare the memory of inputs and outputs, and where in the blob their addresses go.
   dla::ObjectDeclTable objects;
   dla::BindingList bindings;
-  const auto bind = [&](const std::vector<const qir::Tensor*>& ports, size_t record) {
-    for (const qir::Tensor* tensor : ports) {
+  const auto bind = [&](const std::vector<const qir::Tensor*>& ioTensors, size_t firstRecord) {
+    for (const qir::Tensor* tensor : ioTensors) {
       objects.Add(*tensor, tensor->shape.GetByteSize());
-      bindings.Add(GetAddressOffset(record++), tensor->GetId(), dla::Binding::k64Bits);
+      bindings.Add(GetAddressOffset(firstRecord++), tensor->GetId(), dla::Binding::k64Bits);
     }
   };
-  bind(network.GetInputs(), network.GetOutputs().size());
-  bind(network.GetOutputs(), 0);
+  bind(network.GetInputs(), /*firstRecord=*/network.GetOutputs().size());
+  bind(network.GetOutputs(), /*firstRecord=*/0);
   auto result = MakeResult(graph, manager, objects, {handle, *size, std::move(bindings)});
   if (!result) LogError("IMGTarget::GenCompiledResult<198>");
   return result;

@@ -4,7 +4,7 @@
 
 namespace quiren::img {
 
-// Compiles for the GPU by way of its vendor's network library.
+// Compiles networks for the GPU with its vendor's library, libIMGDNN.so.
 class IMGTarget : public compiler::Target {
  public:
   explicit IMGTarget(const CompilerOptions& compilerOptions)

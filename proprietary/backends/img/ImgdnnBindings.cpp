@@ -20,8 +20,8 @@ void Log(AndroidPriority priority, fmt::format_string<Args...> format, Args&&...
   __android_log_write(priority, "imgdnn", text.c_str());
 }
 
-// Some devices have it under a name that lacks the last letter. The loader looks for both where it
-// finds all libraries, which the current directory isn't.
+// Loads libIMGDNN.so, or libIMGDNN.s: some devices have it under a name that lacks the last letter.
+// Both are searched for in the system's library folders only, not in the current directory.
 util::DynamicLibrary Load() {
   const std::string name = kLibraryName;
   util::DynamicLibrary library;
@@ -94,10 +94,11 @@ const ImgdnnBindings& ImgdnnBindings::Get() {
 }
 
 ImgdnnContext::ImgdnnContext() {
-  constexpr uint32_t kGpu = 3;
+  constexpr uint32_t kGpu = 3;  // a type of device
   const ImgdnnBindings& library = ImgdnnBindings::Get();
   uint32_t count = 0;
   if (library.imgdnnGetDevices(kGpu, 1, &device, &count) != Error::kSuccess) return;
+  // This isn't an error, but it has always been logged as one.
   LogError("IMGDnn::init<178>>>> Number of devices found:{}", count);
   if (count == 0) return;
   Error error = Error::kSuccess;

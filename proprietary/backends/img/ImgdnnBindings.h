@@ -9,9 +9,11 @@ namespace quiren::img {
 
 namespace bindings_internal {
 
+// Reports an error if the argument is the pointer for it. Other arguments are ignored.
 inline void SetError(Error* error) { *error = Error::kUnsupported; }
 inline void SetError(const auto&) {}
 
+// Stands in for a function that the library doesn't have, and always fails.
 template <class Result, class... Args>
 Result Missing(Args... args) {
   (SetError(args), ...);
@@ -24,13 +26,14 @@ Result Missing(Args... args) {
 
 }  // namespace bindings_internal
 
-// The entry points of libIMGDNN.so, each under its own name. One that the library doesn't have
-// answers with an error, like a call that has failed.
+// The functions of libIMGDNN.so, each as a member of the same name. EntryPoints.def describes them.
+// A function that the library doesn't have always fails with Error::kUnsupported.
 struct ImgdnnBindings {
-  // Those of this machine. Loads the library at the first call, whether there is one or not.
+  // Returns the functions of this machine's library. Loads it at the first call. On a machine
+  // without the library, `isLoaded` is false and all functions fail.
   static const ImgdnnBindings& Get();
 
-  // Logs what the library, if it is one, is missing.
+  // Looks up the functions in `library`, and logs a warning for each one that is missing.
   explicit ImgdnnBindings(const util::DynamicLibrary& library);
 
   const bool isLoaded;
@@ -39,7 +42,7 @@ struct ImgdnnBindings {
 #include "quiren/proprietary/img/EntryPoints.def"
 };
 
-// Something of the library's, which goes back to it in the end.
+// Owns an object of the library, and destroys it with one of the library's functions.
 class ImgdnnHandle {
  public:
   using Destroy = Error (*)(Handle);
@@ -64,7 +67,7 @@ class ImgdnnHandle {
   Destroy destroy_ = nullptr;
 };
 
-// The GPU, opened. Its handle is 0 when that has failed.
+// Opens the GPU. `handle` is 0 if that fails.
 struct ImgdnnContext {
   ImgdnnContext();
 

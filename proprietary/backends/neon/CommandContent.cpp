@@ -10,6 +10,7 @@ namespace {
 
 constexpr FormatChecker kChecker("../proprietary/backends/neon/CommandWriter");
 
+// Writes records one behind the other into memory of a fixed size.
 class ByteWriter {
  public:
   explicit ByteWriter(std::span<uint8_t> destination) : rest_(destination), size_(rest_.size()) {}
@@ -39,10 +40,11 @@ void CommandContent::AddOperation(const NeonParameterBlock& parameters,
   operation.header = {parameters, static_cast<uint32_t>(inputs.size()),
                       static_cast<uint32_t>(outputs.size())};
   hasError_ |= !kChecker.CheckCounts(operation.header);
+
   for (const auto& tensors : {inputs, outputs}) {
     for (const NeonTensorDesc& tensor : tensors) {
       AddTensor(tensor);
-      operation.tensors.push_back(tensor.id);
+      operation.tensorIds.push_back(tensor.id);
     }
   }
 }
@@ -53,6 +55,7 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
         fmt::format("tensor {} has too many dimensions: {}", tensor.id, tensor.rank));
     hasError_ = true;
   }
+
   const bool hasScales = tensor.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL;
   const auto [known, isNew] = tensors_.try_emplace(tensor.id, tensor);
   if (isNew) {
@@ -60,6 +63,8 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
     scales_[tensor.id] = {tensor.channelDim, {tensor.scales, tensor.scalesSize}};
     return;
   }
+
+  // An earlier operation has the tensor, too: both must describe it alike.
   hasError_ |= !kChecker.CheckSameTensor(known->second, tensor);
   if (hasScales) hasError_ |= !CheckSameScales(tensor);
 }
@@ -85,7 +90,7 @@ bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
 uint32_t CommandContent::GetOperationsSize() const {
   uint32_t size = 0;
   for (const Operation& operation : operations_) {
-    size += sizeof(OperationHeader) + operation.tensors.size() * sizeof(NeonTensor);
+    size += sizeof(OperationHeader) + operation.tensorIds.size() * sizeof(NeonTensor);
   }
   return size;
 }
@@ -114,21 +119,23 @@ bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& 
                              .operationsSize = GetOperationsSize(),
                              .optionalData = static_cast<uint32_t>(optionalData),
                              .relaxFp32 = relaxFp32_});
+
   for (const Operation& operation : operations_) {
     writer.Write(operation.header);
-    for (size_t i = 0; i < operation.tensors.size(); ++i) {
-      const NeonTensor& tensor = tensors_.at(operation.tensors[i]);
+    for (size_t i = 0; i < operation.tensorIds.size(); ++i) {
+      const NeonTensor& tensor = tensors_.at(operation.tensorIds[i]);
       const bool isOutput = i >= operation.header.inputCount;
-      const bool isBound = isOutput ? tensor.lifetime == NeonLifetime::OUTPUT
-                                    : tensor.lifetime == NeonLifetime::INPUT ||
-                                          tensor.lifetime == NeonLifetime::CONSTANT;
-      if (isBound) {
+      const bool needsAddress = isOutput ? tensor.lifetime == NeonLifetime::OUTPUT
+                                         : tensor.lifetime == NeonLifetime::INPUT ||
+                                               tensor.lifetime == NeonLifetime::CONSTANT;
+      if (needsAddress) {
         bindings.Add(writer.GetPosition() + offsetof(NeonTensor, memoryId), tensor.id,
                      dla::Binding::k64Bits);
       }
       writer.Write(tensor);
     }
   }
+
   if (scales_.empty()) return true;
   writer.Write(
       OptionalDataHeader{.count = static_cast<uint32_t>(scales_.size()), .size = GetScalesSize()});

@@ -13,30 +13,34 @@
 
 namespace quiren::neon {
 
-// What is to stand in a command buffer.
+// Collects the operations of a network and writes them as a command buffer. CommandFormat.h
+// describes the buffer's layout.
 class CommandContent {
  public:
+  // `relaxFp32` allows the driver library to compute 32-bit floats in half precision.
   explicit CommandContent(bool relaxFp32) : relaxFp32_(relaxFp32) {}
 
-  // Logs operands that don't suit the operation, or are described otherwise than before; Generate
-  // fails then. So one compilation reports all that is wrong. The scales that the operands refer to
-  // must outlive the content.
+  // Appends an operation. Logs an error if it has the wrong number of operands, or if an earlier
+  // operation described one of its tensors differently. Generate fails after such an error, but
+  // more operations can be added, so that one compilation reports all errors.
+  // The scales that the operands point to must outlive this object.
   void AddOperation(const NeonParameterBlock& parameters, llvm::ArrayRef<NeonTensorDesc> inputs,
                     llvm::ArrayRef<NeonTensorDesc> outputs);
   size_t GetNumOperations() const { return operations_.size(); }
 
-  // Of the command buffer, in bytes.
+  // Returns the size of the command buffer in bytes.
   uint32_t ComputeSize() const;
 
-  // Writes that many bytes. The bindings are for the addresses that they lack, in the order in
-  // which they stand: those of inputs and constants where these are read, those of outputs where
-  // they are written.
+  // Writes the command buffer to `destination`, which has ComputeSize() bytes. The addresses of
+  // tensors are only known at run time: `bindings` receives the position of each one, where an
+  // operation reads a graph input or a constant, or writes a graph output. Returns false if
+  // AddOperation has logged an error.
   bool Generate(std::span<uint8_t> destination, dla::BindingList& bindings) const;
 
  private:
   struct Operation {
     OperationHeader header;
-    llvm::SmallVector<uint64_t, 5> tensors;  // inputs, then outputs
+    llvm::SmallVector<uint64_t, 5> tensorIds;  // of the inputs, then of the outputs
   };
   struct ChannelScales {
     uint32_t channelDim;
@@ -51,8 +55,9 @@ class CommandContent {
   bool relaxFp32_;
   bool hasError_ = false;
   std::vector<Operation> operations_;
-  std::unordered_map<uint64_t, NeonTensor> tensors_;
-  llvm::MapVector<uint64_t, ChannelScales> scales_;  // of per-channel tensors
+  std::unordered_map<uint64_t, NeonTensor> tensors_;  // by tensor id
+  // The scales of the tensors that are quantised per channel, by tensor id.
+  llvm::MapVector<uint64_t, ChannelScales> scales_;
 };
 
 }  // namespace quiren::neon

@@ -7,12 +7,15 @@
 namespace quiren::neon {
 namespace {
 
+// Returns names[value], or `fallback` for a value without a name.
 template <typename T, size_t N>
-std::string_view NameOf(T value, const char* const (&names)[N], std::string_view otherwise) {
+std::string_view GetEnumeratorName(T value, const char* const (&names)[N],
+                                   std::string_view fallback) {
   const auto index = static_cast<uint32_t>(value);
-  return index < N ? names[index] : otherwise;
+  return index < N ? names[index] : fallback;
 }
 
+// Turns enumerations into their names for a message, and leaves other values as they are.
 template <typename T>
 const T& Printable(const T& value) {
   return value;
@@ -24,16 +27,18 @@ std::string_view Printable(NeonDataLayout value) { return DataLayoutToString(val
 }  // namespace
 
 std::string_view LifetimeToString(NeonLifetime lifetime) {
-  return NameOf(lifetime, {"TEMP", "INPUT", "OUTPUT", "CONSTANT"}, "Lifetime is Invalid");
+  return GetEnumeratorName(lifetime, {"TEMP", "INPUT", "OUTPUT", "CONSTANT"},
+                           "Lifetime is Invalid");
 }
 
 std::string_view DataTypeToString(NeonDataType type) {
-  return NameOf(type,
-                {"FLOAT32", "INT32", "UINT32", "TENSOR_FLOAT32", "TENSOR_INT32",
-                 "TENSOR_QUANT8_ASYMM", "BOOL", "TENSOR_QUANT16_SYMM", "TENSOR_FLOAT16",
-                 "TENSOR_BOOL8", "FLOAT16", "TENSOR_QUANT8_SYMM_PER_CHANNEL",
-                 "TENSOR_QUANT16_ASYMM", "TENSOR_QUANT8_SYMM", "TENSOR_QUANT8_ASYMM_SIGNED"},
-                "DataType is Invalid");
+  return GetEnumeratorName(
+      type,
+      {"FLOAT32", "INT32", "UINT32", "TENSOR_FLOAT32", "TENSOR_INT32", "TENSOR_QUANT8_ASYMM",
+       "BOOL", "TENSOR_QUANT16_SYMM", "TENSOR_FLOAT16", "TENSOR_BOOL8", "FLOAT16",
+       "TENSOR_QUANT8_SYMM_PER_CHANNEL", "TENSOR_QUANT16_ASYMM", "TENSOR_QUANT8_SYMM",
+       "TENSOR_QUANT8_ASYMM_SIGNED"},
+      "DataType is Invalid");
 }
 
 std::string_view DataLayoutToString(NeonDataLayout layout) {
@@ -47,7 +52,7 @@ std::string_view DataLayoutToString(NeonDataLayout layout) {
 }
 
 std::string_view OptionalDataToString(OptionalData category) {
-  return NameOf(category, {"NONE", "STATIC_DATA_IN_FILE", "EXTRA_PARAM"}, "INVALID");
+  return GetEnumeratorName(category, {"NONE", "STATIC_DATA_IN_FILE", "EXTRA_PARAM"}, "INVALID");
 }
 
 bool IsValidInputCount(NeonOperationCode code, uint32_t count) {
@@ -64,6 +69,7 @@ std::string InputCountMessage(NeonOperationCode code) {
   const NeonOperationInfo* info = FindNeonOperation(code);
   if (!info) return "Unsupported OP input number is unknown";
   if (info->inputs == kAnyCount) return fmt::format("{} input number is any value", info->name);
+  // Tools that search logs rely on the exact texts, so irregular ones stay as they are.
   const bool hasColon = code == NeonOperationCode::NEON_INSTANCE_NORMALIZATION;
   return fmt::format("{}{} input number should be {}", info->name, hasColon ? ":" : "",
                      info->inputs);
@@ -72,7 +78,7 @@ std::string InputCountMessage(NeonOperationCode code) {
 std::string OutputCountMessage(NeonOperationCode code) {
   const NeonOperationInfo* info = FindNeonOperation(code);
   if (!info) return "Unsupported OP output number is unknown";
-  // Log readers know the misspelt line.
+  // The message of this one operation has always been misspelt. Tools that search logs rely on it.
   const bool isMisspelt = code == NeonOperationCode::QUANTIZED_16BIT_LSTM;
   return fmt::format("{} {} number should be {}", info->name, isMisspelt ? "ouput" : "output",
                      info->outputs);
@@ -84,11 +90,11 @@ void FormatChecker::LogProblem(std::string_view text, int line) const {
 
 bool FormatChecker::CheckCounts(const OperationHeader& operation) const {
   const NeonOperationCode code = operation.parameters.code;
-  const bool inputs = IsValidInputCount(code, operation.inputCount);
-  const bool outputs = IsValidOutputCount(code, operation.outputCount);
-  if (!inputs) LogProblem(InputCountMessage(code));
-  if (!outputs) LogProblem(OutputCountMessage(code));
-  return inputs && outputs;
+  const bool hasValidInputs = IsValidInputCount(code, operation.inputCount);
+  const bool hasValidOutputs = IsValidOutputCount(code, operation.outputCount);
+  if (!hasValidInputs) LogProblem(InputCountMessage(code));
+  if (!hasValidOutputs) LogProblem(OutputCountMessage(code));
+  return hasValidInputs && hasValidOutputs;
 }
 
 template <typename T>
@@ -106,10 +112,11 @@ template bool FormatChecker::CheckSame(uint64_t, std::string_view, const float&,
 
 bool FormatChecker::CheckSameTensor(const NeonTensor& known, const NeonTensor& tensor) const {
   bool same = true;
-  const auto check = [&](std::string_view field, const auto& a, const auto& b) {
-    same &= CheckSame(tensor.id, field, a, b);
+  const auto check = [&](std::string_view field, const auto& knownValue, const auto& value) {
+    same &= CheckSame(tensor.id, field, knownValue, value);
   };
-  // Of an output only the record of the operation that writes it has an address.
+  // The address of a graph output is only in the record of the operation that writes it, not in
+  // those of operations that read it: its records may differ there.
   if (known.lifetime == NeonLifetime::INPUT || known.lifetime == NeonLifetime::CONSTANT) {
     check("MemoryId", known.memoryId, tensor.memoryId);
   }

@@ -1,6 +1,13 @@
-// The command buffer: a header, the operations in the order in which they run, each with complete
-// records of its operands, and the scales of per-channel tensors. All of it is little-endian and
-// without gaps. NeonDriver.h has the records that the driver library shares.
+// The layout of a command buffer, the compiled form of a network for NEON:
+//
+//   CommandHeader
+//   for each operation, in the order in which they run:
+//     OperationHeader | NeonTensor for each input | NeonTensor for each output
+//   if there are tensors with a scale for each channel:
+//     OptionalDataHeader | for each such tensor: ExtraParamHeader | float scales
+//
+// All values are little-endian, and nothing is padded. NeonDriver.h defines the records that the
+// driver library takes in the same form.
 #pragma once
 
 #include <cstdint>
@@ -15,13 +22,12 @@ struct CommandHeader {
   uint32_t magic = kCommandMagic;
   uint32_t version = kCommandVersion;
   uint32_t operationCount = 0;
-  uint32_t operationsSize = 0;
-  uint32_t optionalData = 0;  // OptionalData::EXTRA_PARAM when a section of scales follows
-  uint32_t relaxFp32 = 0;
+  uint32_t operationsSize = 0;  // of the operations with their tensors, in bytes
+  uint32_t optionalData = 0;    // OptionalData::EXTRA_PARAM if scales follow the operations
+  uint32_t relaxFp32 = 0;       // 1 if 32-bit floats may be computed in half precision
 };
 static_assert(sizeof(CommandHeader) == 24);
 
-// Followed by the records of the inputs, then of the outputs.
 struct OperationHeader {
   NeonParameterBlock parameters;
   uint32_t inputCount = 0;
@@ -33,40 +39,46 @@ enum class OptionalData : uint32_t { NONE, STATIC_DATA_IN_FILE, EXTRA_PARAM };
 
 struct OptionalDataHeader {
   OptionalData category = OptionalData::EXTRA_PARAM;
-  uint32_t count = 0;
-  uint32_t size = 0;  // of the entries, in bytes
+  uint32_t count = 0;  // of the tensors that have scales
+  uint32_t size = 0;   // of all that follows this header, in bytes
   uint32_t reserved = 0;
 };
 static_assert(sizeof(OptionalDataHeader) == 16);
 
-// Followed by the scales, as floats.
 struct ExtraParamHeader {
   uint64_t tensorId = 0;
-  uint32_t channelDim = 0;
-  uint32_t scalesSize = 0;
+  uint32_t channelDim = 0;  // the dimension of the tensor that has a scale for each index
+  uint32_t scalesSize = 0;  // the number of scales
 };
 static_assert(sizeof(ExtraParamHeader) == 16);
 
-// Names for messages; values outside of the enumerations have one, too.
+// Return the enumerator's name for messages, or a text such as "DataType is Invalid" for a value
+// that the enumeration doesn't have. Stored command buffers can hold any value.
 std::string_view LifetimeToString(NeonLifetime lifetime);
 std::string_view DataTypeToString(NeonDataType type);
 std::string_view DataLayoutToString(NeonDataLayout layout);
 std::string_view OptionalDataToString(OptionalData category);
 
+// Return false for an unknown operation, too.
 bool IsValidInputCount(NeonOperationCode code, uint32_t count);
 bool IsValidOutputCount(NeonOperationCode code, uint32_t count);
+// Return a log message that says how many inputs or outputs the operation needs.
 std::string InputCountMessage(NeonOperationCode code);
 std::string OutputCountMessage(NeonOperationCode code);
 
-// What writer and reader check alike. They say in the log which of them has found an error.
+// The checks that the writer and the reader of command buffers have in common. Each check returns
+// false if it fails, after it has logged every error that it found.
 class FormatChecker {
  public:
+  // `source` is the file that log messages name, so that they tell the writer from the reader.
   explicit constexpr FormatChecker(std::string_view source) : source_(source) {}
 
-  // These log all that is wrong.
+  // Checks that the operation is known and has as many inputs and outputs as it needs.
   bool CheckCounts(const OperationHeader& operation) const;
-  // A tensor must be described the same way wherever it occurs.
+  // Checks that `tensor` equals `known`, an earlier record of the same tensor. Each operation has
+  // its own copy of its tensors' records.
   bool CheckSameTensor(const NeonTensor& known, const NeonTensor& tensor) const;
+  // Checks one field of such a pair of records.
   template <typename T>
   bool CheckSame(uint64_t tensorId, std::string_view field, const T& known, const T& value) const;
 

@@ -13,11 +13,13 @@ class CommandReader {
  public:
   explicit CommandReader(std::span<const uint8_t> buffer) : rest_(buffer) {}
 
+  // Fills `commands` from the buffer. Returns false after an error, which is in the log.
   bool Read() {
     CommandHeader header;
     if (!Take(header) || !CheckVersion(header)) return false;
-    commands.relaxFp32 = header.relaxFp32 & 0xFF;
-    // Each takes room, so that a wrong count ends with the buffer.
+    commands.relaxFp32 = header.relaxFp32 & 0xFF;  // the other bytes have no meaning
+    // A damaged count can be huge. The loop still ends soon, since each operation needs some bytes
+    // of the buffer.
     for (uint32_t i = 0; i < header.operationCount; ++i) {
       if (!ReadOperation()) return false;
     }
@@ -28,16 +30,19 @@ class CommandReader {
   DecodedCommands commands;
 
  private:
+  // Returns whether the buffer has `size` more bytes, and logs an error if not.
   bool Fits(uint64_t size) const {
     if (size <= rest_.size()) return true;
     kChecker.LogProblem("the command buffer ends too early");
     return false;
   }
 
+  // Copies the next bytes, of which Fits has made sure.
   void Take(void* destination, size_t size) {
     if (size != 0) std::memcpy(destination, rest_.data(), size);
     rest_ = rest_.subspan(size);
   }
+  // Copies the next record. Returns false if the buffer ends before.
   template <typename T>
   bool Take(T& record) {
     if (!Fits(sizeof(T))) return false;
@@ -52,15 +57,16 @@ class CommandReader {
     return false;
   }
 
+  // Reads an operation and the records of its operands.
   bool ReadOperation() {
     OperationHeader header;
     if (!Take(header) || !kChecker.CheckCounts(header)) return false;
-    const uint64_t count = uint64_t{header.inputCount} + header.outputCount;
-    if (!Fits(count * sizeof(NeonTensor))) return false;
+    const uint64_t operandCount = uint64_t{header.inputCount} + header.outputCount;
+    if (!Fits(operandCount * sizeof(NeonTensor))) return false;
 
     std::vector<uint64_t>& ids = commands.operandIds.emplace_back();
-    ids.reserve(count);
-    for (uint64_t i = 0; i < count; ++i) {
+    ids.reserve(operandCount);
+    for (uint64_t i = 0; i < operandCount; ++i) {
       NeonTensor tensor;
       Take(tensor);
       if (!AddTensor(tensor)) return false;
@@ -71,11 +77,14 @@ class CommandReader {
         commands.outputs.push_back(tensor.id);
       }
     }
+
     commands.operations.push_back({header.parameters, header.inputCount, header.outputCount,
                                    ids.data(), ids.data() + header.inputCount});
     return true;
   }
 
+  // Adds the tensor to `commands`, unless an earlier operation already has. Then both operations
+  // must describe it alike.
   bool AddTensor(const NeonTensor& tensor) {
     if (tensor.rank > tensor.dims.size()) {
       kChecker.LogProblem(
@@ -88,6 +97,7 @@ class CommandReader {
     return true;
   }
 
+  // Reads the scales of the tensors that are quantised per channel.
   bool ReadScales() {
     OptionalDataHeader section;
     if (!Take(section)) return false;
@@ -105,6 +115,7 @@ class CommandReader {
             "tensor {} is not found in tensorTable during decode extra param", entry.tensorId));
         return false;
       }
+
       const uint64_t size = uint64_t{entry.scalesSize} * sizeof(float);
       if (!Fits(size)) return false;
       std::vector<float>& scales = commands.scales.emplace_back(entry.scalesSize);
@@ -117,8 +128,8 @@ class CommandReader {
     return true;
   }
 
-  std::span<const uint8_t> rest_;
-  std::unordered_map<uint64_t, size_t> positions_;  // in the tensors, by id
+  std::span<const uint8_t> rest_;                   // the bytes that haven't been read yet
+  std::unordered_map<uint64_t, size_t> positions_;  // tensor id to index in commands.tensors
 };
 
 }  // namespace

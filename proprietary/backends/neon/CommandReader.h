@@ -10,8 +10,8 @@
 
 namespace quiren::neon {
 
-// A command buffer in the form in which the driver library takes it. The records refer to each
-// other: it is moved, not copied.
+// A command buffer in the form that NeonPrepareModel takes. It can be moved, but not copied, since
+// `operations` and `tensors` point into `operandIds` and `scales`.
 struct DecodedCommands {
   DecodedCommands() = default;
   DecodedCommands(DecodedCommands&&) = default;
@@ -19,17 +19,20 @@ struct DecodedCommands {
 
   std::vector<NeonOperation> operations;
   std::vector<NeonTensorDesc> tensors;
-  // Ids of graph inputs and outputs, once for each record that names them.
+  // The ids of graph inputs and graph outputs. An id occurs once for each operation that reads the
+  // input or writes the output.
   std::vector<uint64_t> inputs;
   std::vector<uint64_t> outputs;
   bool relaxFp32 = false;
 
-  std::deque<std::vector<uint64_t>> operandIds;  // of each operation: inputs, then outputs
+  // For each operation, the ids of its inputs, then of its outputs.
+  std::deque<std::vector<uint64_t>> operandIds;
+  // For each tensor that is quantised per channel, its scales.
   std::deque<std::vector<float>> scales;
 };
 
-// The bytes may be anything. Nothing, and an ERROR line for each thing that is wrong, when they are
-// no command buffer.
+// Decodes a command buffer. It may come from a damaged file: returns std::nullopt, and logs errors,
+// if its records don't fit into `buffer` or contradict each other.
 std::optional<DecodedCommands> DecodeCommands(std::span<const uint8_t> buffer);
 
 }  // namespace quiren::neon

@@ -17,8 +17,10 @@ bool CommandWriter::Write(const qir::Layer& layer) {
     }
     return false;
   }
+
   const NeonOperandLists operands = BuildNeonOperandLists(layer);
   content.AddOperation(*operation, operands.inputs, operands.outputs);
+
   const qir::LayerOrigin origin = layer.origin ? *layer.origin : qir::LayerOrigin();
   origins.Add(content.GetNumOperations() - 1, {origin.operation, std::string(origin.name)});
   DeclareObjects(layer);

@@ -7,17 +7,21 @@
 
 namespace quiren::neon {
 
-// Turns layers into the operations of a command buffer, one each, and collects what goes with them.
+// Turns each layer of a graph into an operation of a command buffer.
 class CommandWriter {
  public:
+  // `relaxFp32` allows the driver library to compute 32-bit floats in half precision.
   explicit CommandWriter(bool relaxFp32) : content(relaxFp32) {}
 
-  // False, and a line in the log, for a layer that has no operation.
+  // Returns false, and logs an error, if the driver library has no operation for the layer.
   bool Write(const qir::Layer& layer);
 
   CommandContent content;
-  dla::ObjectDeclTable objects;    // graph inputs and outputs, and constants
-  platforms::OpOriginMap origins;  // by the position of the operation
+  // The tensors that need memory outside of the driver library: graph inputs, graph outputs and
+  // constants.
+  dla::ObjectDeclTable objects;
+  // Where in the model each operation comes from, by its position in the command buffer.
+  platforms::OpOriginMap origins;
 
  private:
   void DeclareObjects(const qir::Layer& layer);

@@ -20,7 +20,8 @@ std::optional<NeonDriverLibrary> LoadPlatformLibrary() {
 }  // namespace
 
 std::optional<NeonDriverLibrary> NeonDriverLibrary::Load(const char* path) {
-  // What is found in it stays callable when the handle has gone.
+  // The functions can still be called after `library` has been closed: DynamicLibrary keeps every
+  // library in memory.
   const util::DynamicLibrary library(util::DynamicLibrary::Open(path));
   NeonDriverLibrary entries;
 #define X(name)                                                                                    \

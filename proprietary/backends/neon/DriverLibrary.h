@@ -6,7 +6,7 @@
 
 namespace quiren::neon {
 
-// The entry points of the library that holds the kernels, by their names without "Neon".
+// The functions that the driver library exports, without the prefix "Neon" of their names.
 #define QUIREN_NEON_ENTRY_POINTS(X) \
   X(DriverCreate)                   \
   X(DriverDelete)                   \
@@ -18,8 +18,9 @@ namespace quiren::neon {
   X(ValidateCompatibility)          \
   X(SetProfiler)
 
+// The functions of the loaded driver library, which holds the kernels. NeonDriver.h describes them.
 struct NeonDriverLibrary {
-  // Nothing when there is no such file, or it lacks one of the entry points.
+  // Returns std::nullopt if the library can't be loaded, or lacks one of the functions.
   static std::optional<NeonDriverLibrary> Load(const char* path);
 
 #define X(name) decltype(&::Neon##name) name = nullptr;
@@ -27,7 +28,8 @@ struct NeonDriverLibrary {
 #undef X
 };
 
-// The platform's library, which is looked for once. Null when this machine has none.
+// Returns the driver library of this machine, or nullptr if it has none. Loads it at the first
+// call.
 const NeonDriverLibrary* GetNeonDriverLibrary();
 
 }  // namespace quiren::neon

@@ -26,23 +26,25 @@ bool LayerReport::NeedSameQuantisation(const qir::Shape& a, const qir::Shape& b)
   return Need(qir::HasSameQuantization(a, b), "Input and Output QuantInfo should be the same");
 }
 
-bool LayerReport::NeedBroadcast(const qir::Dimensions& a, const qir::Dimensions& b) {
-  const auto fromEnd = [](const qir::Dimensions& dims, size_t i) {
+bool LayerReport::NeedBroadcastable(const qir::Dimensions& a, const qir::Dimensions& b) {
+  // Dimensions are compared from the last one on. Those that a tensor lacks count as 1.
+  const auto getExtentFromEnd = [](const qir::Dimensions& dims, size_t i) {
     return i < dims.size() ? dims[dims.size() - 1 - i] : 1;
   };
-  bool fits = true;
+  bool canBroadcast = true;
   for (size_t i = 0; i < std::max(a.size(), b.size()); ++i) {
-    const uint32_t x = fromEnd(a, i), y = fromEnd(b, i);
-    fits &= Need(x == y || x == 1 || y == 1, "Input dimensions cannot broadcast");
+    const uint32_t extentA = getExtentFromEnd(a, i), extentB = getExtentFromEnd(b, i);
+    canBroadcast &= Need(extentA == extentB || extentA == 1 || extentB == 1,
+                         "Input dimensions cannot broadcast");
   }
-  return fits;
+  return canBroadcast;
 }
 
-bool LayerReport::NeedPerTensor(const qir::Shape& tensor) {
+bool LayerReport::NeedPerTensorScale(const qir::Shape& tensor) {
   return Need(!tensor.IsPerChannelQuantized(), "Per-channel quantization is unsupported");
 }
 
-bool LayerReport::NeedPictures() {
+bool LayerReport::Need4D() {
   return Need(in.GetRank() == 4, "Input Dimension should be 4D") &&
          Need(out.GetRank() == 4, "Output Dimension should be 4D");
 }
@@ -54,7 +56,7 @@ void LayerReport::NeedOutputShape(const qir::Dimensions& expected) {
   }
 }
 
-bool LayerReport::NeedRank(std::initializer_list<const qir::Shape*> tensors) {
+bool LayerReport::NeedSupportedRank(std::initializer_list<const qir::Shape*> tensors) {
   const auto fits = [](const qir::Shape* tensor) { return tensor->GetRank() <= kMaxRank; };
   return Need(std::ranges::all_of(tensors, fits), "NEON Kernal only support at most rank {}",
               kMaxRank);

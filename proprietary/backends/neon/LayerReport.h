@@ -11,12 +11,14 @@ inline constexpr qir::DataType kQuantisedTypes[] = {qir::DataType::UInt8Asymmetr
 inline constexpr qir::DataType kFloatTypes[] = {qir::DataType::Float16, qir::DataType::Float32};
 inline constexpr qir::DataType kFloat32OrQuantised[] = {
     qir::DataType::Float32, qir::DataType::UInt8Asymmetric, qir::DataType::Int8Asymmetric};
+// The types in which most kinds of layers can compute.
 inline constexpr qir::DataType kDataTypes[] = {qir::DataType::UInt8Asymmetric,
                                                qir::DataType::Int8Asymmetric,
                                                qir::DataType::Float16, qir::DataType::Float32};
 
-// The verdict on a layer, with the rules that many layers have in common. Each answers whether the
-// layer keeps it, and gives the reason if not.
+// The verdict on a layer, with the rules that many kinds of layers have in common. A function whose
+// name begins with "Need" checks one rule. If the layer breaks it, the function rejects the layer,
+// adds the reason to the report, and returns false.
 class LayerReport : public SupportChecker::Report {
  public:
   LayerReport(SupportChecker& checker, const qir::Layer& layer)
@@ -30,21 +32,24 @@ class LayerReport : public SupportChecker::Report {
   }
   bool NeedType(const qir::Shape& tensor, DataTypes types);
   bool NeedSameType() { return NeedSameType("Input and Output", in, out); }
-  // `names`: "Input and Filter"
+  // `names` tells in the reason which tensors these are, for example "Input and Filter".
   bool NeedSameType(std::string_view names, const qir::Shape& a, const qir::Shape& b);
   bool NeedSameShape();
   bool NeedSameQuantisation() { return NeedSameQuantisation(in, out); }
   bool NeedSameQuantisation(const qir::Shape& a, const qir::Shape& b);
-  bool NeedBroadcast(const qir::Dimensions& a, const qir::Dimensions& b);
-  bool NeedPerTensor(const qir::Shape& tensor);
-  bool NeedPictures();  // four dimensions
-  // Batch, height, width, channel of the result.
+  // Requires that two operands can be broadcast to each other.
+  bool NeedBroadcastable(const qir::Dimensions& a, const qir::Dimensions& b);
+  // Requires that the tensor isn't quantised with a scale for each channel.
+  bool NeedPerTensorScale(const qir::Shape& tensor);
+  // Requires four dimensions of `in` and `out`: batch, height, width and channel.
+  bool Need4D();
+  // Requires that `out`, which has four dimensions, has the expected ones.
   void NeedOutputShape(const qir::Dimensions& expected);
-  // What the kernels can do.
-  bool NeedRank(std::initializer_list<const qir::Shape*> tensors);
+  // Requires that no tensor has more dimensions than the kernels can handle.
+  bool NeedSupportedRank(std::initializer_list<const qir::Shape*> tensors);
 
-  const qir::Shape& in;   // the first operand
-  const qir::Shape& out;  // the first result
+  const qir::Shape& in;   // of the first input
+  const qir::Shape& out;  // of the first output
 
  private:
   const qir::Layer& layer_;

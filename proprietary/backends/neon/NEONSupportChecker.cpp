@@ -26,6 +26,7 @@ constexpr DataType kComparableTypes[] = {DataType::UInt8Asymmetric, DataType::In
                                          DataType::Float16,         DataType::Float32,
                                          DataType::Int32,           DataType::Boolean};
 
+// The layers with one input and an output of the same shape and type, and the types they can have.
 const struct {
   LayerKind kind;
   DataTypes types;
@@ -39,19 +40,24 @@ const struct {
     {LayerKind::LogicalNotLayer, kBoolean}, {LayerKind::RequantizeLayer, kUInt8},
 };
 
-// Block sizes, paddings and the like stand in the command buffer, and are looked at here.
-bool ArePositive(llvm::ArrayRef<int32_t> values, size_t count) {
-  return values.size() == count &&
-         std::ranges::all_of(values, [](int32_t value) { return value > 0; });
-}
+// Inputs and outputs of an LSTMLayer.
+enum LstmInput { kLstmPreviousOutputState = 18, kLstmPreviousCellState = 19 };
+enum LstmOutput { kLstmScratchBuffer, kLstmOutputState, kLstmCellState, kLstmResult };
 
+// Inputs of a QLSTMLayer.
+enum QLstmInput { kQLstmPreviousCellState = 13, kQLstmPreviousOutput = 14 };
+
+// Checks the block size and the paddings, or crops, of BatchToSpaceLayer and SpaceToBatchLayer.
 void CheckBlocks(const Layer& layer, LayerReport& report) {
-  report.Need(ArePositive(GetConstantValues<int32_t>(layer.GetInput(1)), 2),
-              "Block size must be two positive constants");
+  const auto blockSize = GetConstantValues<int32_t>(layer.GetInput(1));
+  const bool isValid = blockSize.size() == 2 &&
+                       std::ranges::all_of(blockSize, [](int32_t value) { return value > 0; });
+  report.Need(isValid, "Block size must be two positive constants");
   report.Need(AsConstant(layer.GetInput(2)), "Paddings should be constant");
 }
 
-// Two operands of one type, and whether something holds for them.
+// Checks the types of a comparison or a logical operation: two operands of the same type, which is
+// one of `operands`, and a boolean output.
 void NeedPredicateTypes(const TwoOperandLayer& layer, DataTypes operands, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   report.NeedType(first, operands);
@@ -74,6 +80,7 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report) {
 void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                                    const std::optional<NeonParameterBlock>& operation) {
   report.Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
+  // A code that no library knows: the library then reports that there is no kernel.
   constexpr NeonParameterBlock kUnknown{.code = NeonOperationCode{30000}};
   const NeonOperandLists operands = BuildNeonOperandLists(layer);
   const NeonOpParams params{operation.value_or(kUnknown), options.relaxFp32};
@@ -81,7 +88,8 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                          operands.outputs.size(), operands.outputs.data(), params)) {
     return;
   }
-  // It goes by types: where each is known by itself, it doesn't know them together.
+  // The library decides by data types. If all rules have accepted the types one by one, it is their
+  // combination that has no kernel. Say which types these are.
   if (report.IsSupported()) {
     std::string types;
     for (const Tensor* input : layer.GetInputTensors()) {
@@ -101,19 +109,19 @@ void NEONSupportChecker::VisitLayer(const Layer& layer) {
   report.NeedType(report.out, row->types);
   report.NeedSameType();
   report.NeedSameShape();
-  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+  if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const PReluLayer& layer, LayerReport& report) {
-  const Shape& alpha = layer.GetInput(1)->shape;
+  const Shape& alpha = layer.GetInput(1)->shape;  // the slopes for negative values
   report.NeedType(report.out, kDataTypes);
   report.Need(layer.GetInput(1)->IsConstant(), "alpha should be a constant tensor");
   report.NeedSameType();
   report.NeedSameType("Alpha and Output", alpha, report.out);
   report.NeedSameShape();
-  report.NeedBroadcast(report.in, alpha);
-  report.NeedPerTensor(alpha);
-  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+  report.NeedBroadcastable(report.in, alpha);
+  report.NeedPerTensorScale(alpha);
+  if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
@@ -122,16 +130,16 @@ void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
   report.NeedSameShape();
   report.Need(report.in.GetRank() < 3, "Unsupported input greater than 2D");
   report.Need(layer.axis == 1 && report.in.GetRank() > 1, "Unsupported input for axis != 1");
-  if (!report.NeedRank({&report.in, &report.out})) return;
+  if (!report.NeedSupportedRank({&report.in, &report.out})) return;
   NeonParameterBlock operation = *MakeOperation(layer);
-  operation.Set(NeonSoftmaxWords{layer.beta, 1});
+  operation.Set(NeonSoftmaxWords{layer.beta, /*axis=*/1});
   AskDriver(layer, report, operation);
 }
 
 void NEONSupportChecker::Check(const ArgMinMaxBase& layer, LayerReport& report) {
   report.NeedType(report.in, kDataTypes);
   report.NeedType(report.out, kInt32);
-  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+  if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const BatchToSpaceLayer& layer, LayerReport& report) {
@@ -145,7 +153,7 @@ void NEONSupportChecker::Check(const BatchToSpaceLayer& layer, LayerReport& repo
 void NEONSupportChecker::Check(const SpaceToBatchLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
-  if (!report.NeedPictures()) return;
+  if (!report.Need4D()) return;
   CheckBlocks(layer, report);
   AskDriver(layer, report);
 }
@@ -153,8 +161,10 @@ void NEONSupportChecker::Check(const SpaceToBatchLayer& layer, LayerReport& repo
 void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
   const Shape& out = report.out;
   report.NeedType(out, kFloat32OrQuantised);
-  if (!report.NeedRank({&out})) return;
+  if (!report.NeedSupportedRank({&out})) return;
   if (!report.Need(layer.axis < out.GetRank(), "Axis is greater than input dimension")) return;
+
+  // The inputs have the extents of the output, and along the axis they add up to it.
   uint64_t sum = 0;
   for (const Tensor* input : layer.GetInputTensors()) {
     const Shape& in = input->shape;
@@ -174,7 +184,7 @@ void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
 void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
-  if (!report.NeedPictures()) return;
+  if (!report.Need4D()) return;
   report.NeedSameQuantisation();
   if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimensions")) return;
   const uint32_t block = layer.blockSize;
@@ -189,7 +199,7 @@ void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& repo
 void NEONSupportChecker::Check(const SpaceToDepthLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
-  if (!report.NeedPictures()) return;
+  if (!report.Need4D()) return;
   report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension");
   if (layer.blockSize == 0) return;
   const uint32_t block = layer.blockSize;
@@ -205,12 +215,12 @@ void NEONSupportChecker::Check(const SpaceToDepthLayer& layer, LayerReport& repo
 void NEONSupportChecker::CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   const Shape& second = layer.GetSecondInput()->shape;
-  if (report.NeedBroadcast(first, second)) {
+  if (report.NeedBroadcastable(first, second)) {
     report.Need(
         GetBroadcastMultiples(report.out, first) && GetBroadcastMultiples(report.out, second),
         "Input dimensions cannot broadcast to output dimensions");
   }
-  if (report.NeedRank({&first, &second, &report.out})) AskDriver(layer, report);
+  if (report.NeedSupportedRank({&first, &second, &report.out})) AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const ElementWiseBase& layer, LayerReport& report) {
@@ -236,15 +246,15 @@ void NEONSupportChecker::Check(const DequantizeLayer& layer, LayerReport& report
   report.NeedType(report.in, kQuantisedTypes);
   report.NeedType(report.out, kFloatTypes);
   report.NeedSameShape();
-  report.NeedPerTensor(report.in);
-  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+  report.NeedPerTensorScale(report.in);
+  if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const QuantizeLayer& layer, LayerReport& report) {
   report.NeedType(report.in, kFloatTypes);
   report.NeedType(report.out, kQuantisedTypes);
   report.NeedSameShape();
-  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+  if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const ReshapeLayer& layer, LayerReport& report) {
@@ -253,7 +263,7 @@ void NEONSupportChecker::Check(const ReshapeLayer& layer, LayerReport& report) {
   report.NeedSameQuantisation();
   report.Need(report.in.GetNumElements64() == report.out.GetNumElements64(),
               "Input and Output element size should be the same");
-  if (report.NeedRank({&report.in, &report.out})) AskDriver(layer, report);
+  if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const L2NormLayer& layer, LayerReport& report) {
@@ -287,34 +297,39 @@ void NEONSupportChecker::Check(const InstanceNormLayer& layer, LayerReport& repo
 }
 
 void NEONSupportChecker::Check(const LSTMLayer& layer, LayerReport& report) {
-  const auto result = [&](uint32_t i) -> const Shape& { return layer.GetOutput(i)->shape; };
   report.NeedType(report.in, kFloat32);
-  if (!report.Need(layer.GetInput(18) && layer.GetInput(19), "The previous state is missing")) {
+  const Tensor* previousOutputState = layer.GetInput(kLstmPreviousOutputState);
+  const Tensor* previousCellState = layer.GetInput(kLstmPreviousCellState);
+  if (!report.Need(previousOutputState && previousCellState, "The previous state is missing")) {
     return;
   }
-  report.NeedSameType("Input and PrevOutputState", report.in, layer.GetInput(18)->shape);
-  report.NeedSameType("Input and PrevCellState", report.in, layer.GetInput(19)->shape);
-  report.NeedSameType("Input and Output", report.in, result(3));
-  report.NeedSameType("Output and ScratchBuffer", result(3), result(0));
-  report.NeedSameType("Output and OutputState", result(3), result(1));
-  report.NeedSameType("Output and CellState", result(3), result(2));
+  report.NeedSameType("Input and PrevOutputState", report.in, previousOutputState->shape);
+  report.NeedSameType("Input and PrevCellState", report.in, previousCellState->shape);
+
+  const auto output = [&](LstmOutput i) -> const Shape& { return layer.GetOutput(i)->shape; };
+  const Shape& result = output(kLstmResult);
+  report.NeedSameType("Input and Output", report.in, result);
+  report.NeedSameType("Output and ScratchBuffer", result, output(kLstmScratchBuffer));
+  report.NeedSameType("Output and OutputState", result, output(kLstmOutputState));
+  report.NeedSameType("Output and CellState", result, output(kLstmCellState));
   AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
-  const Shape& cellIn = layer.GetInput(13)->shape;
-  const Shape& stateIn = layer.GetInput(14)->shape;
-  const Shape& cellOut = report.out;
-  const Shape& stateOut = layer.GetOutput(1)->shape;
+  const Shape& previousCellState = layer.GetInput(kQLstmPreviousCellState)->shape;
+  const Shape& previousOutput = layer.GetInput(kQLstmPreviousOutput)->shape;
+  const Shape& cellState = report.out;
+  const Shape& output = layer.GetOutput(1)->shape;
   report.NeedType(report.in, kUInt8);
-  report.NeedType(cellIn, kInt16);
-  report.NeedType(stateIn, kUInt8);
-  report.NeedType(cellOut, kInt16);
-  report.NeedType(stateOut, kUInt8);
-  report.NeedSameQuantisation(report.in, stateIn);
-  report.NeedSameQuantisation(report.in, stateOut);
-  report.NeedSameQuantisation(cellIn, cellOut);
-  if (report.NeedRank({&report.in, &cellIn, &stateIn, &cellOut, &stateOut})) {
+  report.NeedType(previousCellState, kInt16);
+  report.NeedType(previousOutput, kUInt8);
+  report.NeedType(cellState, kInt16);
+  report.NeedType(output, kUInt8);
+  report.NeedSameQuantisation(report.in, previousOutput);
+  report.NeedSameQuantisation(report.in, output);
+  report.NeedSameQuantisation(previousCellState, cellState);
+  if (report.NeedSupportedRank(
+          {&report.in, &previousCellState, &previousOutput, &cellState, &output})) {
     AskDriver(layer, report);
   }
 }
@@ -323,10 +338,12 @@ void NEONSupportChecker::Check(const PadLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   const Shape& paddings = layer.GetInput(1)->shape;
   report.NeedType(report.out, kDataTypes);
-  if (!report.NeedRank({&report.in, &report.out})) return;
+  if (!report.NeedSupportedRank({&report.in, &report.out})) return;
   if (!report.Need(rank == report.out.GetRank(), "Input and Output Rank should be the same")) {
     return;
   }
+
+  // The paddings are a constant of two numbers for each dimension: before and after the data.
   if (!report.Need(paddings.GetRank() == 2, "Padding Data Dimension should be 2D")) return;
   report.NeedType(paddings, kInt32);
   report.Need(paddings[0] == rank, "Invalid paddings input: every dimension should have padding");
@@ -346,7 +363,9 @@ void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
   report.NeedType(out, kDataTypes);
   report.NeedSameType();
   report.Need(layer.GetInput(1)->shape.type == DataType::Int32, "Axis DataType should be INT32");
-  if (!report.NeedRank({&in, &out})) return;
+  if (!report.NeedSupportedRank({&in, &out})) return;
+
+  // Collect the axes to reduce. Negative ones count from the last dimension.
   const auto values = GetConstantValues<int32_t>(layer.GetInput(1));
   if (!report.Need(values.size() == layer.GetInput(1)->shape.GetNumElements(),
                    "Axis should be constant")) {
@@ -362,6 +381,8 @@ void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
                    "Dimensions to reduce can not be bigger than input dimensions")) {
     return;
   }
+
+  // Compare the output with the dimensions that remain.
   Dimensions expected;
   for (uint32_t i = 0; i < in.size(); ++i) {
     const bool isReduced = axes.empty() || axes.contains(i);  // without axes, all are reduced
@@ -379,7 +400,8 @@ void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
 void NEONSupportChecker::Check(const ResizeLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
-  if (!report.NeedPictures()) return;
+  if (!report.Need4D()) return;
+  // Any height and width will do.
   report.NeedOutputShape({report.in[0], report.out[1], report.out[2], report.in[3]});
   report.Need(!layer.alignCorners && !layer.halfPixelCenters,
               "Unsupported align corners and half pixel centers");
@@ -411,7 +433,9 @@ void NEONSupportChecker::Check(const TransposeLayer& layer, LayerReport& report)
   report.NeedSameType();
   report.Need(layer.GetInput(1)->shape.type == DataType::Int32, "Perm DataType should be INT32");
   report.NeedSameQuantisation();
-  if (!report.NeedPictures()) return;
+  if (!report.Need4D()) return;
+
+  // Dimension i of the output is dimension permutation[i] of the input.
   const auto permutation = GetConstantValues<int32_t>(layer.GetInput(1));
   if (!report.Need(permutation.size() == 4, "Permutation vector size should be 4")) return;
   for (size_t i = 0; i < permutation.size(); ++i) {

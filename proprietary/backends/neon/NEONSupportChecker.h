@@ -5,21 +5,23 @@
 
 namespace quiren::neon {
 
-// Whether the driver library can run a layer. Its own answer goes by operation and types alone; the
-// rules here look at the rest, so that what they let through also prepares and runs.
+// Decides which layers the driver library can run. The library itself can be asked, but its answer
+// depends only on the operation and the data types. The rules here also check shapes, parameters
+// and constants, so that every layer that is accepted can be compiled and run.
 class NEONSupportChecker : public SupportChecker {
  public:
   NEONSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
                      const NeonDriverLibrary& library);
   ~NEONSupportChecker() override { library_.DriverDelete(driver_); }
 
-  // Layers whose result is like their one operand.
+  // Checks layers with one input and an output of the same shape and type, such as activations, and
+  // rejects kinds that no rule accepts.
   void VisitLayer(const qir::Layer& layer) override;
   void VisitPool2DBase(const qir::Pool2DBase& layer) override;  // in WindowRules.cpp
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
 
  private:
-  // Kinds with rules of their own, which only look at known shapes.
+  // For each of these kinds of layers, Visit rejects dynamic shapes, and Check has the other rules.
 #define X(name)                                         \
   void Visit##name(const qir::name& layer) override {   \
     LayerReport report(*this, layer);                   \
@@ -57,13 +59,13 @@ class NEONSupportChecker : public SupportChecker {
   X(FullyConnectedLayer)
 #undef X
 
-  // The last rule of every layer. Without an operation the driver is asked for one that it can't
-  // have.
+  // Rejects the layer if the driver library has no kernel for it. This is the last rule of every
+  // kind. `operation` is std::nullopt if no operation of the library suits the layer.
   void AskDriver(const qir::Layer& layer, LayerReport& report);
   void AskDriver(const qir::Layer& layer, LayerReport& report,
                  const std::optional<NeonParameterBlock>& operation);
 
-  // What layers of two operands end with: these broadcast to the result.
+  // Checks that the two operands can be broadcast to the shape of the output, then asks the driver.
   void CheckOperands(const qir::TwoOperandLayer& layer, LayerReport& report);
 
   const NeonDriverLibrary& library_;

@@ -6,8 +6,8 @@ namespace quiren::neon {
 
 struct NeonDriverLibrary;
 
-// Compiles for the processor's own vector unit, through the command buffers that the driver library
-// interprets.
+// Compiles networks for the CPU's vector unit, NEON. The result is a command buffer, which the
+// driver library interprets.
 class NEONTarget : public compiler::Target {
  public:
   NEONTarget(const CompilerOptions& compilerOptions, const NeonDriverLibrary& library)

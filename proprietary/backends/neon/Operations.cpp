@@ -10,6 +10,7 @@ namespace {
 using namespace qir;
 using Code = NeonOperationCode;
 
+// The operation for each kind of layer. FindCode handles the kinds that have several.
 constexpr struct {
   LayerKind kind;
   Code code;
@@ -73,7 +74,10 @@ constexpr struct {
 };
 
 std::optional<Code> FindCode(const Layer& layer) {
-  if (layer.Is<PadLayer>()) return AsConstant(layer.GetInput(2)) ? Code::PAD_V2 : Code::PAD;
+  if (layer.Is<PadLayer>()) {
+    const bool hasPadValue = AsConstant(layer.GetInput(2));
+    return hasPadValue ? Code::PAD_V2 : Code::PAD;
+  }
   if (const auto* resize = layer.As<ResizeLayer>()) {
     if (resize->mode == ResizeMode::kBilinear) return Code::RESIZE_BILINEAR;
     if (resize->mode == ResizeMode::kNearest) return Code::RESIZE_NEAREST_NEIGHBOR;
@@ -84,7 +88,8 @@ std::optional<Code> FindCode(const Layer& layer) {
   return row == std::end(kOperations) ? std::nullopt : std::optional(row->code);
 }
 
-// The parameter words of a layer; most have none.
+// Return the parameters of a layer as the operation's words hold them. NeonDriver.h describes them.
+// Most operations have none.
 uint32_t GetWords(const Layer&) { return 0; }
 uint32_t GetWords(const ConcatLayer& layer) { return layer.axis; }
 uint32_t GetWords(const ArgMinMaxBase& layer) { return layer.axis; }
@@ -106,16 +111,14 @@ uint32_t GetWords(const LSTMLayer& layer) {
              : 0;
 }
 NeonConvolutionWords GetWords(const Conv2DBase& layer) {
-  const auto& [top, right, bottom, left] = layer.padding;
-  return {top,
-          bottom,
-          left,
-          right,
-          layer.stride.width,
-          layer.stride.height,
-          layer.dilationRate.width,
-          layer.dilationRate.height,
-          0};
+  return {.paddingTop = layer.padding.top,
+          .paddingBottom = layer.padding.bottom,
+          .paddingLeft = layer.padding.left,
+          .paddingRight = layer.padding.right,
+          .strideWidth = layer.stride.width,
+          .strideHeight = layer.stride.height,
+          .dilationWidth = layer.dilationRate.width,
+          .dilationHeight = layer.dilationRate.height};
 }
 NeonConvolutionWords GetWords(const GroupConv2DLayer& layer) {
   NeonConvolutionWords words = GetWords(static_cast<const Conv2DBase&>(layer));
@@ -123,17 +126,17 @@ NeonConvolutionWords GetWords(const GroupConv2DLayer& layer) {
   return words;
 }
 NeonPoolWords GetWords(const Pool2DBase& layer) {
-  const auto& [top, right, bottom, left] = layer.padding;
-  return {top,
-          bottom,
-          left,
-          right,
-          layer.stride.width,
-          layer.stride.height,
-          layer.filterShape.width,
-          layer.filterShape.height};
+  return {.paddingTop = layer.padding.top,
+          .paddingBottom = layer.padding.bottom,
+          .paddingLeft = layer.padding.left,
+          .paddingRight = layer.padding.right,
+          .strideWidth = layer.stride.width,
+          .strideHeight = layer.stride.height,
+          .windowWidth = layer.filterShape.width,
+          .windowHeight = layer.filterShape.height};
 }
 
+// Stands for an input that an LSTM doesn't have.
 constexpr uint64_t kAbsentId = ~uint64_t{0};
 
 NeonDataType GetNeonDataType(const Shape& shape, bool isConstant) {
@@ -189,6 +192,7 @@ NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
   if (const Constant* constant = AsConstant(&tensor)) {
     record.memoryId = reinterpret_cast<uintptr_t>(constant->data);
   }
+
   if (shape.IsQuantized()) {
     record.zeroPoint = shape.GetZeroPoint();
     if (shape.IsPerChannelQuantized() && BaseType(shape.type) == DataType::Int8) {
@@ -200,6 +204,7 @@ NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
       record.scale = shape.GetScale();
     }
   }
+
   record.rank = shape.GetRank();
   std::copy_n(shape.begin(), std::min(shape.size(), record.dims.size()), record.dims.begin());
   return record;

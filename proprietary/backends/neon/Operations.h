@@ -1,5 +1,5 @@
-// How layers and tensors look to the driver library. Support queries and command buffers are made
-// of the same records.
+// Converts layers and tensors into the records that the driver library takes. The same records are
+// used to ask the library whether it supports a layer, and in command buffers.
 #pragma once
 
 #include <llvm/ADT/SmallVector.h>
@@ -11,19 +11,21 @@
 
 namespace quiren::neon {
 
-// The operation that the layer becomes, with the layer's parameters. Nothing for a layer that the
-// library has no operation for.
+// Returns the library's operation for the layer, with the layer's parameters, or std::nullopt if
+// there is none.
 std::optional<NeonParameterBlock> MakeOperation(const qir::Layer& layer);
 
-// `isDepthwise` says where the filter of a convolution has its channels. The record refers to the
-// tensor's scales and data.
+// Describes a tensor. `isDepthwise` tells that it belongs to a depthwise convolution, whose filter
+// has its output channels in the last dimension instead of the first. The record points to the
+// tensor's scales and constant data.
 NeonTensorDesc MakeNeonTensorDesc(const qir::Tensor& tensor, bool isDepthwise = false);
 
 struct NeonOperandLists {
   llvm::SmallVector<NeonTensorDesc, 4> inputs;
   llvm::SmallVector<NeonTensorDesc, 1> outputs;
 };
-// An operand that is left out is no operand, but in an LSTM, where each has its place.
+// Describes the inputs and outputs of a layer. Optional inputs that the layer doesn't have are left
+// out. An LSTM has empty records for them, since the library tells its inputs apart by position.
 NeonOperandLists BuildNeonOperandLists(const qir::Layer& layer);
 
 }  // namespace quiren::neon

@@ -1,4 +1,7 @@
-// The layers whose results follow from a window that moves over the input, or from matrices.
+// The rules for convolutions, pooling and fully connected layers.
+//
+// Feature maps are [batch, height, width, channel]. Filters are [output channel, height, width,
+// input channel], those of depthwise convolutions [1, height, width, output channel].
 
 #include "proprietary/backends/neon/NEONSupportChecker.h"
 #include "proprietary/backends/neon/Operations.h"
@@ -9,18 +12,24 @@ using namespace qir;
 
 namespace {
 
-// Sizes wrap at 32 bits: what a window that doesn't fit gives matches no result.
+// The operands of convolutions and fully connected layers.
+enum WeightedInput { kInput, kFilter, kBias };
 
-uint32_t GetConvolvedSize(uint32_t in, uint32_t filter, uint32_t stride, uint32_t dilation,
-                          uint32_t before, uint32_t after) {
-  return (in + before + after - (dilation * (filter - 1) + 1)) / stride + 1;
+// The two functions below compute one extent of an output. If the filter or window is larger than
+// the padded input, the subtraction wraps around at 32 bits. The result is then a huge extent,
+// which no output has in practice, so that the layer is rejected.
+
+uint32_t GetConvolvedExtent(uint32_t input, uint32_t filter, uint32_t stride, uint32_t dilation,
+                            uint32_t paddingBefore, uint32_t paddingAfter) {
+  const uint32_t dilatedFilter = dilation * (filter - 1) + 1;
+  return (input + paddingBefore + paddingAfter - dilatedFilter) / stride + 1;
 }
 
-// Leaves out a last window that would begin behind the picture.
-uint32_t GetPooledSize(uint32_t in, uint32_t before, uint32_t after, uint32_t window,
-                       uint32_t stride) {
-  const uint32_t steps = (in + before + after - window) / stride;
-  return steps * stride < in + before ? steps + 1 : steps;
+uint32_t GetPooledExtent(uint32_t input, uint32_t paddingBefore, uint32_t paddingAfter,
+                         uint32_t window, uint32_t stride) {
+  const uint32_t steps = (input + paddingBefore + paddingAfter - window) / stride;
+  // A last window that lies entirely in the padding behind the input doesn't count.
+  return steps * stride < input + paddingBefore ? steps + 1 : steps;
 }
 
 void NeedConstantWeights(const Layer& layer, LayerReport& report) {
@@ -37,14 +46,17 @@ void NeedBiasType(const Shape& bias, LayerReport& report) {
   }
 }
 
-// What all convolutions have in common. False when the rest can't be looked at.
+// Checks the rules that all convolutions have in common. Returns false if the tensors have so few
+// or so many dimensions that the other rules can't be checked, or a stride is 0.
 bool CheckConvolution(const Conv2DBase& layer, LayerReport& report) {
-  const Shape& filter = layer.GetInput(1)->shape;
-  const Shape& bias = layer.GetInput(2)->shape;
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  const Shape& bias = layer.GetInput(kBias)->shape;
   report.NeedType(report.out, kDataTypes);
   NeedConstantWeights(layer, report);
   report.NeedSameType();
-  // Int8 filters have a scale each channel, however many channels there are.
+
+  // A quantised convolution, unless it is transposed, also takes symmetric Int8 filters. In all
+  // other cases the filter has the type of the output.
   const bool takesInt8 = !layer.Is<TransposeConv2DLayer>() && report.out.IsQuantized();
   if (!takesInt8 || filter.type != DataType::Int8Symmetric) {
     if (!layer.Is<TransposeConv2DLayer>() && filter.IsPerChannelQuantized()) {
@@ -53,6 +65,7 @@ bool CheckConvolution(const Conv2DBase& layer, LayerReport& report) {
       report.NeedSameType("Filter and Output", filter, report.out);
     }
   }
+
   if (!report.Need(report.in.GetRank() == 4, "Input Dimension should be 4D") ||
       !report.Need(filter.GetRank() == 4, "Fliter Dimension should be 4D") ||
       !report.Need(bias.GetRank() == 1, "Bias Dimension should be 1D") ||
@@ -68,16 +81,19 @@ void NeedDilation(const Conv2DBase& layer, LayerReport& report) {
               "Dilation parameter should be greater than 0");
 }
 
+// Requires that the output has `channels` channels, and the height and width that follow from the
+// input and the filter.
 void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport& report) {
   const Shape& in = report.in;
-  const Shape& filter = layer.GetInput(1)->shape;
+  const Shape& filter = layer.GetInput(kFilter)->shape;
   const NNPadding& padding = layer.padding;
-  report.NeedOutputShape({in[0],
-                          GetConvolvedSize(in[1], filter[1], layer.stride.height,
-                                           layer.dilationRate.height, padding.top, padding.bottom),
-                          GetConvolvedSize(in[2], filter[2], layer.stride.width,
-                                           layer.dilationRate.width, padding.left, padding.right),
-                          channels});
+  report.NeedOutputShape(
+      {in[0],
+       GetConvolvedExtent(in[1], filter[1], layer.stride.height, layer.dilationRate.height,
+                          padding.top, padding.bottom),
+       GetConvolvedExtent(in[2], filter[2], layer.stride.width, layer.dilationRate.width,
+                          padding.left, padding.right),
+       channels});
   NeedDilation(layer, report);
 }
 
@@ -85,31 +101,32 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
 
 void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
-  const Shape& filter = layer.GetInput(1)->shape;
+  const Shape& filter = layer.GetInput(kFilter)->shape;
   report.Need(report.in[3] == filter[3], "Input Channel and Filter Channel should be the same");
-  report.Need(layer.GetInput(2)->shape[0] == filter[0], "Invalid Bias data size");
-  NeedBiasType(layer.GetInput(2)->shape, report);
+  report.Need(layer.GetInput(kBias)->shape[0] == filter[0], "Invalid Bias data size");
+  NeedBiasType(layer.GetInput(kBias)->shape, report);
   NeedConvolvedShape(layer, filter[0], report);
   AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
-  const uint32_t channels = report.in[3], filterChannels = layer.GetInput(1)->shape[3];
-  const uint32_t multiplied = channels != 0 ? report.out[3] / channels * channels : 0;
-  report.Need(multiplied != 0 && multiplied == filterChannels, "Invalid Multiplier");
-  report.Need(layer.GetInput(2)->shape[0] == filterChannels, "Invalid Bias data size");
-  NeedBiasType(layer.GetInput(2)->shape, report);
-  NeedConvolvedShape(layer, multiplied, report);
+  // Each input channel leads to the same number of output channels.
+  const uint32_t channels = report.in[3], filterChannels = layer.GetInput(kFilter)->shape[3];
+  const uint32_t outputChannels = channels != 0 ? report.out[3] / channels * channels : 0;
+  report.Need(outputChannels != 0 && outputChannels == filterChannels, "Invalid Multiplier");
+  report.Need(layer.GetInput(kBias)->shape[0] == filterChannels, "Invalid Bias data size");
+  NeedBiasType(layer.GetInput(kBias)->shape, report);
+  NeedConvolvedShape(layer, outputChannels, report);
   AskDriver(layer, report);
 }
 
 void NEONSupportChecker::Check(const GroupConv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
-  const Shape& filter = layer.GetInput(1)->shape;
-  report.Need(filter[0] == layer.GetInput(2)->shape[0],
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  report.Need(filter[0] == layer.GetInput(kBias)->shape[0],
               "Weight[0](depth_out) should be the same as Bias[0]");
-  NeedBiasType(layer.GetInput(2)->shape, report);
+  NeedBiasType(layer.GetInput(kBias)->shape, report);
   report.Need(filter[3] * layer.numGroups == report.in[3],
               "Weight[3](depth_group) * numGroup should be the same as input[3]");
   report.Need(layer.numGroups != 0 && filter[0] % layer.numGroups == 0,
@@ -122,20 +139,24 @@ void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& r
   if (!CheckConvolution(layer, report)) return;
   const Shape& in = report.in;
   const Shape& out = report.out;
-  const Shape& filter = layer.GetInput(1)->shape;
+  const Shape& filter = layer.GetInput(kFilter)->shape;
   const NNPadding& padding = layer.padding;
   report.Need(in[3] == filter[3], "Input Channel and Filter Channel should be the same");
-  report.Need(layer.GetInput(2)->shape[0] == filter[0], "Invalid Bias data size");
-  NeedBiasType(layer.GetInput(2)->shape, report);
-  // With an even filter some networks have one row, or column, more than the filter reaches.
-  const auto expect = [&](uint32_t i, uint32_t stride, uint32_t before, uint32_t after) {
-    const uint32_t size = (in[i] - 1) * stride + filter[i] - before - after;
-    const bool mayHaveMore = filter[i] % 2 == 0 && out[i] == size + 1;
-    return size + mayHaveMore;
+  report.Need(layer.GetInput(kBias)->shape[0] == filter[0], "Invalid Bias data size");
+  NeedBiasType(layer.GetInput(kBias)->shape, report);
+
+  // Returns the extent that the output should have in dimension i. If the filter has an even
+  // extent, some networks have one more row or column than the filter reaches: this is accepted.
+  const auto getExpectedExtent = [&](uint32_t i, uint32_t stride, uint32_t paddingBefore,
+                                     uint32_t paddingAfter) {
+    const uint32_t extent = (in[i] - 1) * stride + filter[i] - paddingBefore - paddingAfter;
+    const bool hasOneMore = filter[i] % 2 == 0 && out[i] == extent + 1;
+    return extent + hasOneMore;
   };
-  report.NeedOutputShape({in[0], expect(1, layer.stride.height, padding.top, padding.bottom),
-                          expect(2, layer.stride.width, padding.left, padding.right), filter[0]});
-  report.NeedPerTensor(filter);
+  report.NeedOutputShape(
+      {in[0], getExpectedExtent(1, layer.stride.height, padding.top, padding.bottom),
+       getExpectedExtent(2, layer.stride.width, padding.left, padding.right), filter[0]});
+  report.NeedPerTensorScale(filter);
   NeedDilation(layer, report);
   AskDriver(layer, report);
 }
@@ -143,13 +164,13 @@ void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& r
 void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;
-  const Shape& filter = layer.GetInput(1)->shape;
-  const Shape& bias = layer.GetInput(2)->shape;
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  const Shape& bias = layer.GetInput(kBias)->shape;
   report.NeedType(out, kDataTypes);
   NeedConstantWeights(layer, report);
   report.NeedSameType();
   if (!in.IsQuantized()) report.NeedSameType("Input and Filter", in, filter);
-  if (!report.NeedRank({&in}) ||
+  if (!report.NeedSupportedRank({&in}) ||
       !report.Need(in.GetRank() >= 2, "Input Dimension should be at least 2D") ||
       !report.Need(filter.GetRank() == 2, "Fliter Dimension should be 2D") ||
       !report.Need(bias.GetRank() == 1, "Bias Dimension should be 1D") ||
@@ -158,6 +179,8 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
   }
   report.Need(bias[0] == filter[0], "Invalid Bias data size");
   NeedBiasType(bias, report);
+
+  // The input is seen as a matrix with rows as long as those of the filter.
   const uint64_t size = in.GetNumElements64().value_or(0);
   if (!report.Need(filter[1] != 0 && size % filter[1] == 0,
                    "Input size should be divisible by filter channel size")) {
@@ -165,7 +188,7 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
   }
   report.Need(out[0] == size / filter[1], "Output Shape[0] is not matched");
   report.Need(out[1] == filter[0], "Output Shape[1] is not matched");
-  report.NeedPerTensor(filter);
+  report.NeedPerTensorScale(filter);
   AskDriver(layer, report);
 }
 
@@ -175,19 +198,22 @@ void NEONSupportChecker::VisitPool2DBase(const Pool2DBase& layer) {
   if (!report.NeedKnownShapes()) return;
   const Shape& in = report.in;
   const auto& [top, right, bottom, left] = layer.padding;
-  const NNSize &stride = layer.stride, &window = layer.filterShape;
+  const NNSize& stride = layer.stride;
+  const NNSize& window = layer.filterShape;
   report.NeedType(report.out, layer.Is<AvgPool2DLayer>() ? DataTypes(kFloat32OrQuantised)
                                                          : DataTypes(kDataTypes));
   report.NeedSameType();
-  if (!report.NeedPictures()) return;
+  if (!report.Need4D()) return;
+
+  // Without strides, one window covers the whole input.
   Dimensions expected{in[0], 1, 1, in[3]};
   if (stride != NNSize{0, 0}) {
     if (!report.Need(stride.width != 0 && stride.height != 0,
                      "Stride can only be zero when performing global pooling")) {
       return;
     }
-    expected = {in[0], GetPooledSize(in[1], top, bottom, window.height, stride.height),
-                GetPooledSize(in[2], left, right, window.width, stride.width), in[3]};
+    expected = {in[0], GetPooledExtent(in[1], top, bottom, window.height, stride.height),
+                GetPooledExtent(in[2], left, right, window.width, stride.width), in[3]};
   }
   report.NeedOutputShape(expected);
   AskDriver(layer, report);

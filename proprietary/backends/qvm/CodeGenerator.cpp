@@ -12,7 +12,10 @@ using namespace platforms::qvm;
 using qir::DataType;
 using qir::Dimensions;
 
-Node MakeNode(NodeKind kind, uint16_t param = 0) { return {kind, 0, 0, param}; }
+// CodeGenerator::Emit sets the number of inputs and outputs.
+Node MakeNode(NodeKind kind, uint16_t param = 0) {
+  return {kind, /*numInputs=*/0, /*numOutputs=*/0, param};
+}
 
 uint16_t GetConversion(const qir::Layer& layer) {
   const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
@@ -24,22 +27,26 @@ uint16_t GetConversion(const qir::Layer& layer) {
   return static_cast<uint16_t>(conversion);
 }
 
-// The compiled network has its graphs in the order of the module.
-uint32_t GetIndex(const qir::Graph& graph) {
+// Returns the position of a graph in its module. The compiled network has its graphs in that order.
+uint32_t GetPositionInModule(const qir::Graph& graph) {
   const auto& graphs = graph.module.graphs;
   return llvm::find_if(graphs, [&](const auto& other) { return other.get() == &graph; }) -
          graphs.begin();
 }
 
-// The extents outside of the padded picture keep their size; an unknown batch counts as one.
-void SetStrides(const qir::Pitch& pitch, const Dimensions& dims, uint32_t (&strides)[8]) {
+// Computes the strides of a RelayoutNode for a tensor with the dimensions `dims`. Only the three
+// innermost dimensions, height, width and channel, can have padding, which `pitch` includes. A
+// dynamic batch counts as 1.
+void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
+                uint32_t (&strides)[kMaxRelayoutRank + 1]) {
   strides[0] = 1;
   strides[1] = pitch.c;
   strides[2] = strides[1] * pitch.w;
   strides[3] = strides[2] * pitch.h;
-  const uint32_t outer = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
-  for (uint32_t i = 0; i < outer && !dims.empty(); ++i) {
-    const uint32_t extent = dims[outer - 1 - i];
+
+  const uint32_t numOuterDims = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
+  for (uint32_t i = 0; i < numOuterDims && !dims.empty(); ++i) {
+    const uint32_t extent = dims[numOuterDims - 1 - i];
     strides[4 + i] = strides[3 + i] * (extent == qir::kDynamic ? 1 : extent);
   }
 }
@@ -59,12 +66,13 @@ void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
   program.resize(offset + GetNodeSize(node));
   std::memcpy(&program[offset], &node, sizeof(T));
 
-  uint32_t slot = offset + sizeof(T);
+  // The slots of the operands follow: outputs first, then inputs.
+  uint32_t slotOffset = offset + sizeof(T);
   const auto addOperand = [&](const qir::Tensor& tensor) {
-    const OperandSlot operand{0, tensor.GetId()};
-    std::memcpy(&program[slot], &operand, sizeof(operand));
-    bindings.Add(slot, tensor.GetId(), dla::Binding::k64Bits);
-    slot += sizeof(operand);
+    const OperandSlot slot{/*address=*/0, tensor.GetId()};
+    std::memcpy(&program[slotOffset], &slot, sizeof(slot));
+    bindings.Add(slotOffset, tensor.GetId(), dla::Binding::k64Bits);
+    slotOffset += sizeof(slot);
   };
   for (const qir::OpResult& output : layer.GetOutputs()) {
     addOperand(output);
@@ -87,8 +95,8 @@ void CodeGenerator::DeclareInput(const qir::Tensor& tensor, const Layout& layout
 }
 
 void CodeGenerator::EmitControlFlow(const qir::ControlFlowBase& layer, NodeKind kind) {
-  Emit(layer, ControlFlowNode{MakeNode(kind), GetIndex(*layer.subgraphs.first.Get()),
-                              GetIndex(*layer.subgraphs.second.Get())});
+  Emit(layer, ControlFlowNode{MakeNode(kind), GetPositionInModule(*layer.subgraphs.first.Get()),
+                              GetPositionInModule(*layer.subgraphs.second.Get())});
 }
 
 void CodeGenerator::VisitLayer(const qir::Layer& layer) {
@@ -105,7 +113,7 @@ void CodeGenerator::VisitWhileLayer(const qir::WhileLayer& layer) {
   EmitControlFlow(layer, NodeKind::kWhile);
 }
 void CodeGenerator::VisitInitOnceLayer(const qir::InitOnceLayer& layer) {
-  Emit(layer, InitOnceNode{MakeNode(NodeKind::kInitOnce), 1, {}});
+  Emit(layer, InitOnceNode{MakeNode(NodeKind::kInitOnce), /*isFirstRun=*/1, {}});
 }
 void CodeGenerator::VisitRequantizeLayer(const qir::RequantizeLayer& layer) {
   const bool toUnsigned = layer.GetOutput()->shape.type == DataType::UInt8Asymmetric;
@@ -127,11 +135,14 @@ void CodeGenerator::VisitRelayoutLayer(const qir::RelayoutLayer& layer) {
   RelayoutNode node{MakeNode(NodeKind::kRelayout, GetConversion(layer)), {}, {}};
   SetStrides(layer.inputPitch, output, node.inputStrides);
   SetStrides(layer.outputPitch, output, node.outputStrides);
-  const auto layout = [&](const uint32_t(&strides)[8], DataType type) {
+
+  const auto makeLayout = [&](const uint32_t(&strides)[kMaxRelayoutRank + 1], DataType type) {
+    // The entry behind the strides of all dimensions is the number of elements with padding.
     return Layout{{strides[1], strides[2], strides[3]},
                   uint64_t{strides[output.GetRank()]} * qir::GetDataTypeSize(type)};
   };
-  Emit(layer, node, layout(node.inputStrides, input.type), layout(node.outputStrides, output.type));
+  Emit(layer, node, makeLayout(node.inputStrides, input.type),
+       makeLayout(node.outputStrides, output.type));
 }
 
 }  // namespace quiren::qvm

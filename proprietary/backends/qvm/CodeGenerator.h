@@ -9,18 +9,18 @@
 
 namespace quiren::qvm {
 
-// How the operands of a node lie in memory: densely, unless it is a relayout.
+// How an operand lies in memory. The default is a layout without padding.
 struct Layout {
-  qir::Dimensions pitch = {0, 0, 0};
-  std::optional<uint64_t> size = std::nullopt;
+  qir::Dimensions pitch = {0, 0, 0};            // as in ObjectDecl
+  std::optional<uint64_t> size = std::nullopt;  // in bytes, with padding
 };
 
-// Writes the program of a graph, and declares the objects and bindings that go with it.
+// Compiles a graph into a program for the QVM.
 class CodeGenerator : public qir::LayerVisitor {
  public:
   void Generate(const qir::Graph& graph);
 
-  // Only layers that the support checker has passed get here.
+  // Ends the process: the support checker should have rejected a layer without a node.
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override {}
   void VisitConcatLayer(const qir::ConcatLayer& layer) override;
@@ -33,11 +33,12 @@ class CodeGenerator : public qir::LayerVisitor {
   void VisitIdentityLayer(const qir::IdentityLayer& layer) override;
   void VisitUpdateInputLayer(const qir::UpdateInputLayer& layer) override;
 
-  std::vector<uint8_t> program;
-  dla::ObjectDeclTable objects;
-  dla::BindingList bindings;
+  std::vector<uint8_t> program;  // Program.h describes the layout
+  dla::ObjectDeclTable objects;  // the operands of all nodes
+  dla::BindingList bindings;     // where in the program their addresses go
 
  private:
+  // Appends the record of a layer to the program, and declares the layer's operands.
   template <typename T>
   void Emit(const qir::Layer& layer, T node, const Layout& inputs = {}, const Layout& outputs = {});
   void EmitControlFlow(const qir::ControlFlowBase& layer, platforms::qvm::NodeKind kind);

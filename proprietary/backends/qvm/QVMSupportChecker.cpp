@@ -16,22 +16,23 @@ bool HasDynamicInput(const Layer& layer) {
                              [](const Tensor* input) { return input->shape.IsDynamic(); });
 }
 
-bool HasOpenOutput(const Layer& layer) {
+bool HasDynamicOutput(const Layer& layer) {
   return std::ranges::any_of(layer.GetOutputTypes(),
                              [](const Shape& output) { return output.IsDynamic(); });
 }
 
-// Values that are kept from one inference to the next.
+// Returns whether a network can keep values of this type from one inference to the next.
 bool IsStateType(DataType type) {
   return type == DataType::Int16Symmetric || type == DataType::Int8Asymmetric ||
          type == DataType::UInt8Asymmetric;
 }
 
-bool IsHalfConversion(DataType from, DataType to) {
+bool IsFloat16Conversion(DataType from, DataType to) {
   return (from == DataType::Float16 && to == DataType::Float32) ||
          (from == DataType::Float32 && to == DataType::Float16);
 }
 
+// Checks that only the first dimension is dynamic, if any.
 void CheckDynamicBatchOnly(const Layer& layer, const Dimensions& dims,
                            SupportChecker::Report& report) {
   if (dims.GetRank() == 1 && dims.IsDynamic()) {
@@ -56,7 +57,7 @@ void CheckDynamicBatchOnly(const Layer& layer, SupportChecker::Report& report) {
 void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
   Report report(*this);
   if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
-  if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
+  if (HasDynamicOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   if (layer.GetNumInputs() != 2) return report.Reject("inputTensor num should be equal to 2");
   const Shape& output = layer.GetOutput()->shape;
   if (output.GetRank() != 4) report.Reject("outputTensor rank should be equal to 4");
@@ -75,13 +76,16 @@ void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
                                                 Report& report) const {
   const compiler::TargetList targets = compiler::CreateTargets(options);
   for (const Graph* graph : {layer.subgraphs.first.Get(), layer.subgraphs.second.Get()}) {
-    // Nobody tells a graph the shapes of its inputs while the layer runs.
-    const auto isOpen = [](const Input* input) {
+    // When the layer runs, its graphs aren't told the shapes of their inputs, so they must be
+    // known.
+    const auto isDynamicAndUsed = [](const Input* input) {
       return input->shape.IsDynamic() && !input->uses.empty();
     };
-    if (std::ranges::any_of(graph->inputs, isOpen)) {
+    if (std::ranges::any_of(graph->inputs, isDynamicAndUsed)) {
       return report.Reject("Subgraphs cannot have dynamically shaped inputs.");
     }
+
+    // Each layer needs a target that can run it.
     const auto supported = compiler::QuerySupportedLayers(targets, *graph);
     if (std::ranges::find(supported, false) == supported.end()) continue;
     report.Reject("Unsupported ops in subgraphs");
@@ -96,15 +100,15 @@ void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
 void QVMSupportChecker::VisitIfLayer(const IfLayer& layer) {
   Report report(*this);
   if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
-  if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
+  if (HasDynamicOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   CheckSubgraphsSupported(layer, report);
 }
 
 void QVMSupportChecker::VisitWhileLayer(const WhileLayer& layer) {
   Report report(*this);
   if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
-  if (HasOpenOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
-  // A value of the loop has one buffer for all rounds.
+  if (HasDynamicOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
+  // Output i of a round is input i of the next one. They share a buffer, so their sizes must match.
   const auto inputs = layer.GetInputTensors();
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     if (i >= inputs.size() ||
@@ -135,13 +139,14 @@ void QVMSupportChecker::VisitRequantizeLayer(const RequantizeLayer& layer) {
     return report.Reject("Do not support all inputs as constant.");
   const Shape& from = layer.GetInput(0)->shape;
   const Shape& to = layer.GetOutput()->shape;
-  // The node only flips the sign bit.
-  const int32_t shift = to.type == DataType::UInt8Asymmetric ? 128 : -128;
-  const bool flips =
-      (from.type == DataType::Int8Asymmetric && shift == 128) ||
+  // The node only flips the sign bit of each element. This adds 128 to convert Int8 to UInt8, or
+  // subtracts 128 to convert back, so the zero points must differ by the same number.
+  const int32_t offset = to.type == DataType::UInt8Asymmetric ? 128 : -128;
+  const bool changesSignedness =
+      (from.type == DataType::Int8Asymmetric && offset == 128) ||
       (from.type == DataType::UInt8Asymmetric && to.type == DataType::Int8Asymmetric);
-  if (!flips || !IsScaleEqual(from.GetScale(), to.GetScale()) ||
-      to.GetZeroPoint() - from.GetZeroPoint() != shift) {
+  if (!changesSignedness || !IsScaleEqual(from.GetScale(), to.GetScale()) ||
+      to.GetZeroPoint() - from.GetZeroPoint() != offset) {
     report.Reject("Unsupported requantization from {} to {}", from.type, to.type);
   }
 }
@@ -151,7 +156,7 @@ void QVMSupportChecker::VisitCastLayer(const CastLayer& layer) {
   CheckDynamicBatchOnly(layer, report);
   if (!options.graphBridging) report.Reject("Unsupport cast when graph bridging is disabled.");
   const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
-  if (!IsHalfConversion(from, to)) report.Reject("Unsupported cast from {} to {}", from, to);
+  if (!IsFloat16Conversion(from, to)) report.Reject("Unsupported cast from {} to {}", from, to);
 }
 
 void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
@@ -159,9 +164,10 @@ void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
   CheckDynamicBatchOnly(layer, report);
   const Shape& from = layer.GetInput(0)->shape;
   const Shape& to = layer.GetOutput()->shape;
-  const uint32_t size = GetDataTypeSize(from.type);
-  const bool copies = from.type == to.type && (size == 1 || size == 2 || size == 4);
-  if (!copies && !IsHalfConversion(from.type, to.type)) report.Reject("");
+  const uint32_t elementSize = GetDataTypeSize(from.type);
+  const bool canCopy =
+      from.type == to.type && (elementSize == 1 || elementSize == 2 || elementSize == 4);
+  if (!canCopy && !IsFloat16Conversion(from.type, to.type)) report.Reject("");
   if (from.dims() != to.dims() || to.GetRank() > platforms::qvm::kMaxRelayoutRank) {
     report.Reject("");
   }

@@ -4,7 +4,8 @@
 
 namespace quiren::qvm {
 
-// The layers that the interpreter has a node for, in the shapes and types that the node can take.
+// Decides which layers the QVM can run: those that it has a node for, if the node can handle their
+// shapes and types.
 class QVMSupportChecker : public SupportChecker {
  public:
   QVMSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)
@@ -22,6 +23,7 @@ class QVMSupportChecker : public SupportChecker {
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
 
  private:
+  // Rejects the layer unless the available targets can run all layers of its two graphs.
   void CheckSubgraphsSupported(const qir::ControlFlowBase& layer, Report& report) const;
 };
 

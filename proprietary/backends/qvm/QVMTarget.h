@@ -4,8 +4,9 @@
 
 namespace quiren::qvm {
 
-// Compiles for the system's own interpreter, which every machine has. It runs control flow, state
-// and the conversions between other targets.
+// Compiles for the QVM, the system's own interpreter, which runs on the CPU of every machine. It
+// carries out control flow, updates the state that a network keeps from one inference to the next,
+// and converts tensors between other targets.
 class QVMTarget : public compiler::Target {
  public:
   explicit QVMTarget(const CompilerOptions& compilerOptions)

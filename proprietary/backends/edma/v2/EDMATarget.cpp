@@ -7,7 +7,7 @@
 #include "compiler/EmissionProgress.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/DirectCouple.h"
-#include "proprietary/backends/edma/GraphNotes.h"
+#include "proprietary/backends/edma/GraphAnnotations.h"
 #include "proprietary/backends/edma/v2/TransferWriter.h"
 #include "qir/SupportChecker.h"
 #include "qir/passes/Passes.h"
@@ -16,11 +16,13 @@
 namespace quiren::edma::V2_0 {
 namespace {
 
+// Supports no layer. EDMATarget.h says why.
 struct Checker : SupportChecker {
   using SupportChecker::SupportChecker;
   void VisitLayer(const qir::Layer&) override { Report(*this).RejectSilently(); }
 };
 
+// Writes the descriptors for all layers. Returns false after an error, which is in the log.
 bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
@@ -34,13 +36,14 @@ bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   return true;
 }
 
-// A line for each word and for each of its fields.
+// Prints the fields of a descriptor, each word as a tree.
 void Print(std::ostream& os, const edma2::Descriptor& descriptor) {
   for (size_t i = 0; i < std::size(edma2::kFields); ++i) {
     const auto [name, word, bit, width] = edma2::kFields[i];
     const bool isFirst = i == 0 || edma2::kFields[i - 1].word != word;
     const bool isLast = i + 1 == std::size(edma2::kFields) || edma2::kFields[i + 1].word != word;
-    const bool isAddress = word >= 11 && word <= 14;
+    const bool isAddress = word >= edma2::InfoOf(edma2::Field::DespSrcAddr0).word &&
+                           word <= edma2::InfoOf(edma2::Field::DespDstAddr1).word;
     const uint32_t value = descriptor.Get(static_cast<edma2::Field>(i));
     if (isFirst) os << fmt::format("AxuEdma2Desp0{:X}:\n", word * 4);
     os << (isLast ? " └ " : " ├ ") << name << ": "
@@ -71,11 +74,14 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   auto program = WriteProgram(manager, transfers.descriptors, std::move(transfers.bindings));
   if (!program) co_return nullptr;
 
-  // The driver sees what all parts of the network need, and may place what they share.
+  // Tell the compiler's driver which objects the transfers need. It sees those of all parts of the
+  // network, and after each co_yield it may have decided where to place the objects that they
+  // share.
   compiler::EmissionProgress progress;
   progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
   progress.PublishObjects(std::move(transfers.objects));
   co_yield progress;
+
   BufferTables schedule;
   schedule.order.AddSequence();
   OrderGraph::Step& step = schedule.order.AppendInSequence();
@@ -84,6 +90,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   progress.PublishSchedule(std::move(schedule));
   co_yield progress;
 
+  // Place the objects in memory. `hints` has the driver's decisions, if there are any.
   const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
   const auto mapping =
       compiler::CreateBufferMapping({.options = options,

@@ -4,8 +4,8 @@
 
 namespace quiren::edma::V2_0 {
 
-// Compiles conversions, and nothing else, for the copy engine EDMA 2.x. Its commands get their
-// addresses when the driver has placed everything.
+// Compiles for the copy engine EDMA 2.x, which converts tensors between the layouts of other
+// targets and does nothing else.
 class EDMATarget : public compiler::Target {
  public:
   using Target::Target;
@@ -15,7 +15,8 @@ class EDMATarget : public compiler::Target {
   void DumpCommands(const dla::CompiledResult& result, Device& device) const override;
 
  protected:
-  // Takes no layer of a network: conversions come without being asked for.
+  // The checker rejects every layer. The compiler inserts conversions itself and doesn't ask
+  // whether they are supported.
   std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const override;
 };
 

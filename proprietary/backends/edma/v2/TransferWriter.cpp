@@ -7,81 +7,106 @@ namespace quiren::edma::V2_0 {
 using edma2::Field;
 using edma2::Format;
 
-// Pixels of single bytes that get or lose channels: there are four on one side.
-struct TransferWriter::PixelForm {
-  bool Fits(const PictureCopy& copy) const {
-    const uint32_t rows = copy.GetEvenRows().value_or(0);
-    return !copy.openBatch && rows > 0 && rows <= kMaxCount && copy.columns > 0 &&
+// A pair of formats with which the engine adds channels to the pixels of 8-bit images, or removes
+// some.
+struct TransferWriter::ChannelChange {
+  // Returns whether this change is what the copy needs, and one descriptor can do it.
+  bool Matches(const ImageCopy& copy) const {
+    const uint32_t rows = copy.CountEvenlySpacedRows().value_or(0);
+    return !copy.hasDynamicBatch && rows > 0 && rows <= kMaxCount && copy.columns > 0 &&
            copy.columns <= maxColumns && copy.channels == channels &&
            copy.source.elementSize == 1 && copy.source.pitch.c == sourcePitch &&
            copy.destination.pitch.c == destinationPitch &&
-           // A second plane has half the rows.
+           // With one channel there is a second plane, which has half as many rows.
            (channels != 1 || (copy.columns % 16 == 0 && rows % 2 == 0));
   }
 
   Format in, out;
-  uint32_t channels, sourcePitch, destinationPitch;
+  uint32_t channels;                       // of the image
+  uint32_t sourcePitch, destinationPitch;  // the channels of a pixel, including unused ones
   uint32_t maxColumns;
 };
 
 bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
-  static constexpr PixelForm kForms[] = {
-      {Format::kThreeBytes, Format::kFourBytes, 3, 3, 4, kMaxCount / 4},
-      {Format::kPlanes, Format::kFourBytes, 1, 1, 4, 1024},
-      {Format::kFourBytes, Format::kPlanes, 1, 4, 1, kMaxCount / 4},
+  static constexpr ChannelChange kChannelChanges[] = {
+      {.in = Format::kThreeBytes,
+       .out = Format::kFourBytes,
+       .channels = 3,
+       .sourcePitch = 3,
+       .destinationPitch = 4,
+       .maxColumns = kMaxCount / 4},
+      {.in = Format::kPlanes,
+       .out = Format::kFourBytes,
+       .channels = 1,
+       .sourcePitch = 1,
+       .destinationPitch = 4,
+       .maxColumns = 1024},
+      {.in = Format::kFourBytes,
+       .out = Format::kPlanes,
+       .channels = 1,
+       .sourcePitch = 4,
+       .destinationPitch = 1,
+       .maxColumns = kMaxCount / 4},
   };
-  const std::optional<PictureCopy> copy = PictureCopy::Make(relayout);
+  const std::optional<ImageCopy> copy = ImageCopy::Make(relayout);
   if (!copy) return false;
-  if (copy->openBatch && copy->rows > kMaxCount) {
+  if (copy->hasDynamicBatch && copy->rows > kMaxCount) {
     LogError("eDMA can't copy an open batch of pictures with {} rows", copy->rows);
     return false;
   }
+
   DeclareOperands(relayout, *copy, objects);
   inputs.push_back(relayout.GetInput(0)->GetId());
   outputs.push_back(relayout.GetOutput()->GetId());
-  for (const PixelForm& form : kForms) {
-    if (!form.Fits(*copy)) continue;
-    WritePixels(form, *copy);
+
+  for (const ChannelChange& change : kChannelChanges) {
+    if (!change.Matches(*copy)) continue;
+    WriteChannelChange(change, *copy);
     return true;
   }
   for (const PlainTransfer& part : SplitIntoPlainTransfers(*copy)) WritePlain(*copy, part);
   return true;
 }
 
-void TransferWriter::WritePixels(const PixelForm& form, const PictureCopy& copy) {
-  const uint32_t rows = *copy.GetEvenRows();
-  const uint32_t read = copy.source.GetPictureStride() * copy.pictures;
-  const uint32_t written = copy.destination.GetPictureStride() * copy.pictures;
-  AddDescriptor(form.in, form.out,
-                {{Field::DespSrcXSizeM1, form.sourcePitch * copy.columns - 1},
+void TransferWriter::WriteChannelChange(const ChannelChange& change, const ImageCopy& copy) {
+  const uint32_t rows = *copy.CountEvenlySpacedRows();
+  const uint32_t sourceSize = copy.source.GetImageStride() * copy.images;
+  const uint32_t destinationSize = copy.destination.GetImageStride() * copy.images;
+  AddDescriptor(change.in, change.out,
+                {{Field::DespSrcXSizeM1, change.sourcePitch * copy.columns - 1},
                  {Field::DespSrcYSizeM1, rows - 1},
                  {Field::DespSrcXStride0, copy.source.GetRowStride()},
-                 {Field::DespSrcYStride0, read},
-                 {Field::DespDstXSizeM1, form.destinationPitch * copy.columns - 1},
+                 {Field::DespSrcYStride0, sourceSize},
+                 {Field::DespDstXSizeM1, change.destinationPitch * copy.columns - 1},
                  {Field::DespDstYSizeM1, rows - 1},
                  {Field::DespDstXStride0, copy.destination.GetRowStride()},
-                 {Field::DespDstYStride0, written}});
+                 {Field::DespDstYStride0, destinationSize}});
   Bind(Field::DespSrcAddr0, inputs.back());
   Bind(Field::DespDstAddr0, outputs.back());
 
-  // The channels that a single one doesn't have lie in a plane of their own.
-  if (form.in == Format::kPlanes) {
+  // The format kPlanes has the first channel in one plane and the others in a second plane of half
+  // the size. The layer has only the first channel: the second plane is read from zeros, or written
+  // to memory that nothing reads.
+  if (change.in == Format::kPlanes) {
+    const uint32_t planeSize = sourceSize / 2;
     Set(Field::DespSrcXStride1, copy.source.GetRowStride());
-    Set(Field::DespSrcYStride1, read / 2);
-    inputs.push_back(DeclareZeros(context_, read / 2, objects));
+    Set(Field::DespSrcYStride1, planeSize);
+    inputs.push_back(DeclareZeros(context_, planeSize, objects));
     Bind(Field::DespSrcAddr1, inputs.back());
   }
-  if (form.out == Format::kPlanes) {
+  if (change.out == Format::kPlanes) {
+    const uint32_t planeSize = destinationSize / 2;
     Set(Field::DespDstXStride1, copy.destination.GetRowStride());
-    Set(Field::DespDstYStride1, written / 2);
-    const qir::Tensor* plane = context_.CreateTensor({qir::DataType::UInt8, {written / 2}});
-    objects.Add(*plane, written / 2);
+    Set(Field::DespDstYStride1, planeSize);
+    const qir::Tensor* plane = context_.CreateTensor({qir::DataType::UInt8, {planeSize}});
+    objects.Add(*plane, planeSize);
     outputs.push_back(plane->GetId());
     Bind(Field::DespDstAddr1, outputs.back());
   }
 }
 
-void TransferWriter::WritePlain(const PictureCopy& copy, const PlainTransfer& part) {
+void TransferWriter::WritePlain(const ImageCopy& copy, const PlainTransfer& part) {
+  // The formats of the source and the destination for each Conversion.
   constexpr std::pair<Format, Format> kFormats[] = {{Format::kBytes, Format::kBytes},
                                                     {Format::kFloat16, Format::kFloat32},
                                                     {Format::kFloat32, Format::kFloat16}};
@@ -103,9 +128,10 @@ void TransferWriter::WritePlain(const PictureCopy& copy, const PlainTransfer& pa
 void TransferWriter::AddDescriptor(Format in, Format out, Values values) {
   descriptors.emplace_back();
   Set(Field::DespIntEnable, 1);
+  // Signals on the memory bus, for writes and for reads. All descriptors have this value.
   Set(Field::DespDmaAwuser, 2);
   Set(Field::DespDmaAruser, 2);
-  Set(Field::DespId, descriptors.size() % 256);
+  Set(Field::DespId, descriptors.size() % 256);  // the field has 8 bits
   Set(Field::DespInFormat, static_cast<uint64_t>(in));
   Set(Field::DespOutFormat, static_cast<uint64_t>(out));
   for (const auto& [field, value] : values) Set(field, value);
@@ -116,9 +142,9 @@ void TransferWriter::Set(Field field, uint64_t value) {
 }
 
 void TransferWriter::Bind(Field address, uint64_t id, uint32_t offset) {
-  const size_t descriptor = (descriptors.size() - 1) * sizeof(edma2::Descriptor);
-  bindings.Add(static_cast<uint32_t>(descriptor + ByteOffset(address)), id, dla::Binding::k32Bits,
-               static_cast<int32_t>(offset));
+  const size_t descriptorOffset = (descriptors.size() - 1) * sizeof(edma2::Descriptor);
+  bindings.Add(static_cast<uint32_t>(descriptorOffset + ByteOffset(address)), id,
+               dla::Binding::k32Bits, static_cast<int32_t>(offset));
 }
 
 }  // namespace quiren::edma::V2_0

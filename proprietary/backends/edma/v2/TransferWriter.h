@@ -2,36 +2,39 @@
 
 #include <vector>
 
-#include "proprietary/backends/edma/PictureCopy.h"
+#include "proprietary/backends/edma/ImageCopy.h"
 #include "qir/Context.h"
 #include "qir/serialization/MemoryMap.h"
 #include "quiren/proprietary/edma/Descriptor2.h"
 
 namespace quiren::edma::V2_0 {
 
-// Turns relayouts into descriptors of EDMA 2.x, and says what memory these work on.
+// Turns relayouts into descriptors of EDMA 2.x.
 class TransferWriter {
  public:
   explicit TransferWriter(qir::Context& context) : context_(context) {}
 
-  // False, and an ERROR line, when the engine can't do it.
+  // If the engine can't do the relayout, logs an error and returns false.
   bool Write(const qir::RelayoutLayer& relayout);
 
   std::vector<edma2::Descriptor> descriptors;
-  dla::BindingList bindings;
-  dla::ObjectDeclTable objects;
-  std::vector<uint64_t> inputs;  // ids of the objects that are read, and of those that are written
-  std::vector<uint64_t> outputs;
+  dla::BindingList bindings;      // where in the descriptors the addresses of objects go
+  dla::ObjectDeclTable objects;   // the memory that the descriptors read and write
+  std::vector<uint64_t> inputs;   // the ids of the objects that are read
+  std::vector<uint64_t> outputs;  // the ids of the objects that are written
 
  private:
-  struct PixelForm;
+  struct ChannelChange;
   using Values = std::initializer_list<std::pair<edma2::Field, uint64_t>>;
 
-  void WritePixels(const PixelForm& form, const PictureCopy& copy);
-  void WritePlain(const PictureCopy& copy, const PlainTransfer& part);
+  // Writes a descriptor that changes the number of channels.
+  void WriteChannelChange(const ChannelChange& change, const ImageCopy& copy);
+  void WritePlain(const ImageCopy& copy, const PlainTransfer& part);
+
+  // Appends a descriptor. Set and Bind then change it.
   void AddDescriptor(edma2::Format in, edma2::Format out, Values values);
-  void Set(edma2::Field field, uint64_t value);  // in the last descriptor
-  // Lets the last descriptor work on a place in an object.
+  void Set(edma2::Field field, uint64_t value);
+  // Makes `address`, a field of the descriptor, point `offset` bytes into an object.
   void Bind(edma2::Field address, uint64_t id, uint32_t offset = 0);
 
   qir::Context& context_;

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "qir/Layers.h"
+#include "qir/serialization/ObjectDeclTable.h"
+
+namespace quiren::edma {
+
+// What happens to the elements while they are copied.
+enum class Conversion : uint8_t { kNone, kFloat16ToFloat32, kFloat32ToFloat16 };
+
+// A copy of images from one memory layout to another. Both generations of the copy engine start
+// from this description.
+struct ImageCopy {
+  // How the source or the destination lies in memory.
+  struct Side {
+    // Return the distance in bytes from one pixel, row or image to the next.
+    uint32_t GetPixelStride() const { return pitch.c * elementSize; }
+    uint32_t GetRowStride() const { return pitch.w * GetPixelStride(); }
+    uint32_t GetImageStride() const { return pitch.h * GetRowStride(); }
+
+    qir::Pitch pitch;      // the extents with padding, in elements
+    uint32_t elementSize;  // in bytes
+  };
+
+  // Returns the copy that a CastLayer or a RelayoutLayer asks for. If the engine can't do it, logs
+  // an error and returns std::nullopt.
+  static std::optional<ImageCopy> Make(const qir::Layer& layer);
+
+  // Returns the number of rows of all images together if there is no padding between the images.
+  // One descriptor can then copy them like the rows of a single image. Otherwise returns
+  // std::nullopt.
+  std::optional<uint32_t> CountEvenlySpacedRows() const;
+
+  Conversion conversion = Conversion::kNone;
+  // If the batch is dynamic, `images` is 1, and the device adapts the transfers to the batch.
+  bool hasDynamicBatch = false;
+  uint32_t images, rows, columns, channels;
+  Side source, destination;
+};
+
+// A part of a copy that is small enough for one descriptor: a block of channels, columns and rows.
+struct PlainTransfer {
+  bool operator==(const PlainTransfer&) const = default;
+
+  uint32_t channels, columns, rows;
+  uint32_t sourceOffset = 0, destinationOffset = 0;  // in bytes, from where the objects begin
+};
+
+// The largest count that a field of a descriptor can hold.
+inline constexpr uint32_t kMaxCount = 0xFFFF;
+
+// Splits a copy into parts that fit descriptors. Usually one part is enough. With a dynamic batch,
+// each part has all rows of an image: the device multiplies the number of rows by the batch.
+std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy);
+
+// Adds the input and the output of a relayout, with their padding, to `objects`.
+void DeclareOperands(const qir::RelayoutLayer& layer, const ImageCopy& copy,
+                     dla::ObjectDeclTable& objects);
+
+// Adds a constant of `size` zeros to `objects` and returns its id. Transfers that need a second
+// source plane, where a layer has no data for it, read these zeros.
+uint64_t DeclareZeros(qir::Context& context, uint32_t size, dla::ObjectDeclTable& objects);
+
+}  // namespace quiren::edma
