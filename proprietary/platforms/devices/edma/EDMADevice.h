@@ -5,29 +5,29 @@
 
 namespace quiren::platforms::edma_linux {
 
-// The copy engine.
+// The copy engine (EDMA), which copies tensors and converts their layout. Its code is a list of
+// descriptors, each of which tells it to move one tensor or a part of it.
 class EDMADeviceBase : public KolvexEngineDevice {
  public:
   using KolvexEngineDevice::KolvexEngineDevice;
 
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
-  // Of all shapes only the batch can be open.
+  // Adapts the code to the batch of the inputs, which is the only dimension that can be dynamic.
   bool FitDynamicShape(dla::CompiledResult& result) override;
 
  protected:
-  // Positions in a descriptor, from its start.
   struct DescriptorLayout {
-    uint32_t size;  // all descriptors are as large, or a multiple of it
-    uint32_t destinationAddress;
+    uint32_t size;                // in bytes. A larger descriptor has a multiple of this size
+    uint32_t destinationAddress;  // the offset of this field in a descriptor
   };
 
  private:
   std::string_view GetHardwareName() const override { return "EDMA"; }
   virtual DescriptorLayout GetDescriptorLayout() const = 0;
-  // How many rows, in all pictures, a plain descriptor moves.
+  // Makes a descriptor move `rows` rows, counted over all images of the batch.
   virtual void SetRows(uint8_t* descriptor, uint32_t rows) const = 0;
-  // Of a result with so many bytes of code.
+  // Returns the number of descriptors in the result's code, which has `size` bytes.
   virtual uint64_t CountDescriptors(const dla::CompiledResult& result, size_t size) const = 0;
 };
 
@@ -57,11 +57,13 @@ class EDMADevice : public EDMADeviceBase {
   util::StaticString GetTypeName() const override { return util::GetTypeName<EDMADevice>(); }
 
  private:
-  // They differ in size: the compiler has counted them.
+  // Descriptors have different sizes, so the compiler has counted them.
   uint64_t CountDescriptors(const dla::CompiledResult& result, size_t) const override {
     return result.mTargetAttrs;
   }
-  DescriptorLayout GetDescriptorLayout() const override { return {64, 32}; }
+  DescriptorLayout GetDescriptorLayout() const override {
+    return {.size = 64, .destinationAddress = 32};
+  }
   void SetRows(uint8_t* descriptor, uint32_t rows) const override;
 };
 

@@ -14,9 +14,10 @@ using compiler::TargetId;
 
 namespace {
 
-// The higher the priority, the sooner it runs the conversions between other targets.
+// Registers the compile target and the device of one EDMA version. Conversions between other
+// targets go to the target with the highest priority.
 template <class Target, class Device>
-void RegisterGeneration(TargetId::Kind kind, int32_t priority) {
+void RegisterVersion(TargetId::Kind kind, int32_t priority) {
   if (!platforms::HasDriverSystem(kind)) return;
   TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
     return std::make_unique<Target>(target, options);
@@ -30,10 +31,12 @@ void RegisterGeneration(TargetId::Kind kind, int32_t priority) {
 void Register() {
   namespace devices = platforms::edma_linux;
   if (HwConfig::HasEdma20()) {
-    RegisterGeneration<V2_0::EDMATarget, devices::V2_0::EDMADevice>(TargetId::EDMA_2_0, 10);
+    RegisterVersion<V2_0::EDMATarget, devices::V2_0::EDMADevice>(TargetId::EDMA_2_0,
+                                                                 /*priority=*/10);
   }
   if (HwConfig::HasEdma30()) {
-    RegisterGeneration<V3_0::EDMATarget, devices::V3_0::EDMADevice>(TargetId::EDMA_3_0, 20);
+    RegisterVersion<V3_0::EDMATarget, devices::V3_0::EDMADevice>(TargetId::EDMA_3_0,
+                                                                 /*priority=*/20);
   }
 }
 

@@ -2,8 +2,8 @@
 
 namespace quiren::edma {
 
-// The compilers and devices of the generations that this machine has, behind the accelerator
-// system's.
+// Registers a compile target and a device for each EDMA version that the device configuration
+// lists, if the machine has an accelerator system for it.
 void Register();
 
 }  // namespace quiren::edma

@@ -14,7 +14,8 @@ constexpr char kNoRoot[] = "Finding Vexl program root is failed.";
 constexpr char kNotRemoved[] = "Removing Vexl tree node from handle is failed.";
 constexpr char kNotReleased[] = "Release Vexl tree node is failed.";
 
-// Adds the recording to the tree, where its root comes last. Returns what went wrong, or null.
+// Loads a recording into the library's tree, and stores its root there in `program`. Returns the
+// reason if that fails, or nullptr.
 const char* AddToTree(const VexlLibManager& library, std::span<const uint8_t> stream,
                       VexlProgram*& program) {
   VexlHandle* handle = library.GetHandle();
@@ -24,6 +25,7 @@ const char* AddToTree(const VexlLibManager& library, std::span<const uint8_t> st
   if (library.Vexl_LoadByBuffer(handle, stream.data(), stream.size()) != 0) return kNotLoaded;
   if (library.Vexl_GetTreeNodeCount(handle, &after) != 0) return kNoCount;
   if (after == before) return "Vexl doesn't add any tree node.";
+  // The root of the new program is the tree's last node.
   if (library.Vexl_GetTreeNode(handle, after - 1, &program) != 0) return kNoRoot;
   return nullptr;
 }

@@ -11,11 +11,13 @@ namespace quiren::platforms::gpu {
 using quiren::gpu::VexlHandle;
 using quiren::gpu::VexlProgram;
 
-// A recording in the process-wide tree of the command-list library. Its END run follows when it
-// goes.
+// A program that the command-list library has loaded: the GPU commands that were recorded when a
+// network was compiled. The library keeps all programs of a process in one tree. The destructor
+// runs the program's END phase and removes it from there.
 class CommandListProgram {
  public:
-  // Null inside, and the reason in the log, when the library doesn't take the stream.
+  // `stream` is the recording. If the library can't load it, the reason is logged and Get() of the
+  // returned object is null.
   static CommandListProgram Load(std::span<const uint8_t> stream);
 
   CommandListProgram(CommandListProgram&& other)
@@ -33,7 +35,7 @@ class CommandListProgram {
   VexlProgram* program_;
 };
 
-// What keeps the library from running the stream, or null.
+// Returns the reason why the library can't run a recording, or nullptr if it can.
 const char* FindIncompatibility(std::span<const uint8_t> stream);
 
 }  // namespace quiren::platforms::gpu

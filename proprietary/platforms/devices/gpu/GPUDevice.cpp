@@ -47,7 +47,8 @@ GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& optio
       clFinish_(options.Given("clfinish")) {}
 
 std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
-  // What was compiled just now isn't there yet, and was recorded by the library that will run it.
+  // Only a network from a file has its code in `mStaticData`. One that was compiled just now needs
+  // no check: the same library has recorded it.
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
   if (code == result.mStaticData.end()) return std::nullopt;
   const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code->second);
@@ -68,7 +69,7 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogWarning("Vexl program is NULL");
     return false;
   }
-  // Where there is one already, the new program goes at the end.
+  // If the result already has a program, that is used, and the new one is freed with `loaded`.
   VexlProgram* program =
       programs_.try_emplace(result.GetCodeBuffer(0).handle, std::move(loaded)).first->second.Get();
 
@@ -84,7 +85,8 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogWarning("The GPU commands don't fit their buffers");
     return false;
   }
-  // An address that no buffer gives stays null, whatever the stored code says.
+
+  // Addresses in a file mean nothing. Clear them until relocations write the real ones.
   std::ranges::fill(code.subspan(sizeof(CommandHeader), commands->addresses.size()), 0);
   result.mCodeInfoTable[0].mBindings.MakeAllPending();
 
@@ -98,9 +100,13 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
                                VexlProgram* program) const {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   const dla::MemoryMap& map = result.mMemoryMap;
-  if (result.mCodeInfoTable.size() != 1) return false;  // others could write there, too
+  // The relocations of another code object could write to the same addresses.
+  if (result.mCodeInfoTable.size() != 1) return false;
+
+  // Whether each address is written. Those of outputs come first, then those of inputs.
   std::vector<bool> filled(commands.numInputs + commands.numOutputs);
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
+    // The relocation must write a whole 64-bit address, and nothing else.
     const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
     const uint64_t slot = offset / sizeof(uint64_t);
     if (slot >= filled.size() || offset % sizeof(uint64_t) != 0 || binding.mOffsetInObject != 0 ||
@@ -108,6 +114,8 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
       return false;
     }
     filled[slot] = true;
+
+    // The library knows how many bytes the commands read or write at the address.
     const bool isInput = slot >= commands.numOutputs;
     uint64_t size = 0;
     library.Vexl_GetHostPtrSize(library.GetHandle(), program,

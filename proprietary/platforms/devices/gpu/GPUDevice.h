@@ -14,7 +14,8 @@ struct CommandBuffer;
 
 namespace quiren::platforms::gpu {
 
-// A command list works in host memory; what it was told about a buffer must stay true.
+// Allocates buffers in ordinary memory. They can't grow, since a recording is made for buffers of a
+// certain size.
 class GPUMemoryManager : public HostBufferMemoryManager {
  public:
   explicit GPUMemoryManager(const RuntimeSettings* settings)
@@ -22,13 +23,14 @@ class GPUMemoryManager : public HostBufferMemoryManager {
   bool ReallocateBuffer(uint64_t, uint64_t) override { return false; }
 };
 
-// Replays what the command-list library recorded when the network was compiled.
+// Runs compiled results on the GPU. Its commands were recorded by the command-list library when the
+// network was compiled, and that library replays them for each inference.
 class GPUDevice : public Device {
  public:
   GPUDevice(const RuntimeSettings* settings, const ParsedOptions& options);
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
-  // Loads the recording. A result that comes again keeps the program it has.
+  // Loads the recording. A result that is prepared again keeps its first program.
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
@@ -36,14 +38,15 @@ class GPUDevice : public Device {
 
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
-  // Whether relocations fill every address of the commands, with buffers that are large enough.
+  // Returns whether every address in the commands is written by a relocation, and leads to a buffer
+  // that is large enough. Commands and relocations come from a file.
   bool CheckAddresses(const dla::CompiledResult& result, const quiren::gpu::CommandBuffer& commands,
                       VexlProgram* program) const;
   bool Run(const quiren::gpu::CommandBuffer& commands, VexlProgram* program) const;
 
   std::map<uint64_t, CommandListProgram> programs_;  // by the handle of the code's buffer
   std::optional<std::string> dumpDirectory_;
-  bool clProfile_;
+  bool clProfile_;  // the options "clprofile" and "clfinish", which the library gets
   bool clFinish_;
 };
 

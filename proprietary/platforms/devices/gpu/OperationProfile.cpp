@@ -23,6 +23,8 @@ struct OperationTime {
   double milliseconds;
 };
 
+// Returns the time of each operation that the library has recorded, under the library's own names.
+// Returns std::nullopt and logs a warning if the library doesn't tell.
 std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* program) {
   const auto& library = *quiren::gpu::VexlLibManager::GetInstance();
   quiren::gpu::VexlHandle* handle = library.GetHandle();
@@ -36,7 +38,8 @@ std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* pro
     LogWarning("Vexl Get per OP name size is failed.");
     return std::nullopt;
   }
-  std::vector<std::string> names;  // each with room for the zero at its end
+  // The library writes each name into a buffer of the length that it has asked for.
+  std::vector<std::string> names;
   std::vector<char*> buffers;
   for (uint32_t length : lengths) names.emplace_back(length, '\0');
   for (std::string& name : names) buffers.push_back(name.data());
@@ -50,7 +53,8 @@ std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* pro
   return operations;
 }
 
-// The position of a layer in front of "<position>_<name>"; other names belong to the first one.
+// Returns the position of the layer that an operation belongs to. The operation's name begins with
+// it, as in "12_conv". Returns 0 for any other name.
 uint64_t ParsePosition(std::string_view name) {
   std::vector<std::string> pieces = util::Split(name, "_");
   std::erase(pieces, "");
@@ -70,8 +74,9 @@ void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlPr
   const auto operations = GetTimes(program);
   if (!operations) return;
 
+  // Add up the times by the operation of the model that each layer was made from.
   constexpr uint32_t kUnknown = qir::LayerOrigin::kUnknown;
-  std::map<uint32_t, OperationTime> sums;  // by location, the unknown one last
+  std::map<uint32_t, OperationTime> sums;  // by the id of the model's operation
   const auto& origins = result.mTargetData->mOpOrigins->commands;
   for (const OperationTime& operation : *operations) {
     const auto entry = origins.find(ParsePosition(operation.name));
@@ -83,6 +88,7 @@ void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlPr
                          OperationTime{origin ? origin->name : "Data Conversion/Relayout Opt", 0});
     sum->second.milliseconds += operation.milliseconds;
   }
+
   const int32_t subgraph = util::Profiler::graph_index;
   for (const auto& [id, sum] : sums) {
     const std::string location = id == kUnknown ? "N/A" : std::to_string(id);

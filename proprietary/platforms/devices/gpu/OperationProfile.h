@@ -8,8 +8,8 @@ struct CompiledResult;
 
 namespace quiren::platforms::gpu {
 
-// Hands the times of the last run to the profiler, by the operations of the caller's model. Without
-// the result's debug information there is only a line in the log.
+// Tells the profiler how long each operation of the model took in the last run. A result without
+// debug information can't be reported, which is logged.
 void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlProgram* program);
 
 }  // namespace quiren::platforms::gpu

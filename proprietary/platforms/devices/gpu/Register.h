@@ -2,8 +2,8 @@
 
 namespace quiren::gpu {
 
-// Enters the GPU's target and device in their registries, as far as this machine has what they
-// need.
+// Registers the compile target and the device for the GPU, if the device configuration lists it.
+// The target is left out if a library is missing that it needs.
 void Register();
 
 }  // namespace quiren::gpu

@@ -15,23 +15,26 @@ namespace {
 using quiren::img::Blob;
 using quiren::img::BlobHeader;
 
-// What a result keeps while it is loaded. The sections that it may have are of no use here.
+// What this device keeps for each loaded result, in place of the contents of its sections.
 struct State : LoadedSections {
-  std::unique_ptr<LoadedNetwork> network;  // null when it can't be run
+  std::unique_ptr<LoadedNetwork> network;  // null if the result can't run
 };
 
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
   return util::Profiler::StartTimer({function, label, "IMG Device Status", /*per_inference=*/true});
 }
 
-// Whether each record gets its address from a relocation of its own, and is no larger than what it
-// leads to. Both come from a file.
+// Returns whether each input and output record gets its address from exactly one relocation, and
+// isn't larger than the tensor at that address. Records and relocations come from a file.
 bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
-  if (result.mCodeInfoTable.size() != 1) return false;  // others could write there, too
+  // The relocations of another code object could write to the same records.
+  if (result.mCodeInfoTable.size() != 1) return false;
   const auto& bindings = result.mCodeInfoTable.front().mBindings.mBindings;
   const std::span records(blob.outputs.data(), blob.outputs.size() + blob.inputs.size());
   std::vector<bool> isBound(records.size());
   for (const dla::Binding& binding : bindings) {
+    // The record in which the relocation writes. An offset before the first one wraps around, and
+    // is too large then.
     const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
                      sizeof(quiren::img::IoRecord);
     if (i >= records.size() || isBound[i]) return false;

@@ -4,14 +4,15 @@
 
 namespace quiren::platforms::img {
 
-// Runs networks in the GPU vendor's library, on buffers in host memory.
+// Runs compiled results on the GPU, by means of its vendor's neural-network library. Buffers are in
+// ordinary memory.
 class IMGDevice : public Device {
  public:
   explicit IMGDevice(const RuntimeSettings* settings);
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
-  // Opens the network, for all inferences to come. A cached one that can't be opened is compiled
-  // afresh.
+  // Loads the result into the library once for all inferences. Returns false if that fails. A
+  // network from the compilation cache is then compiled again.
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;

@@ -29,10 +29,14 @@ std::unique_ptr<LoadedNetwork> LoadedNetwork::Load(const Blob& blob) {
   network->object_ = ImgdnnHandle(object, library.imgdnnNetworkObjectDestroy);
   LogError("IMGDnn::createGraph<452>m_graph({})", object);
 
-  const auto getTensors = [&](auto* entry, size_t expected, llvm::SmallVector<Handle, 4>& tensors) {
+  // Calls an entry point that returns the network's inputs or outputs. There must be `expected`
+  // ones.
+  const auto getTensors = [&](auto* entryPoint, size_t expected,
+                              llvm::SmallVector<Handle, 4>& tensors) {
     tensors.resize(expected);
     uint32_t count = expected;
-    return entry(object, count, tensors.data(), &count) == Error::kSuccess && count == expected;
+    return entryPoint(object, count, tensors.data(), &count) == Error::kSuccess &&
+           count == expected;
   };
   if (getTensors(library.imgdnnNetworkObjectGetInputs, blob.inputs.size(), network->inputs_) &&
       getTensors(library.imgdnnNetworkObjectGetOutputs, blob.outputs.size(), network->outputs_)) {
@@ -46,11 +50,13 @@ bool LoadedNetwork::Run(const Blob& blob) {
   Error error = Error::kSuccess;
   const ImgdnnHandle binding(library_.imgdnnCreateBinding(&error), library_.imgdnnBindingDestroy);
   if (error != Error::kSuccess) return false;
+
+  // Outputs are bound first, so that memories[i] is that of output i.
   llvm::SmallVector<ImgdnnHandle, 8> memories;
-  const auto bind = [&](auto* entry, std::span<const IoRecord> records, const auto& tensors) {
+  const auto bind = [&](auto* entryPoint, std::span<const IoRecord> records, const auto& tensors) {
     for (size_t i = 0; i < records.size(); ++i) {
-      memories.push_back(Import(records[i]));
-      if (!memories.back() || entry(binding, tensors[i], memories.back()) != Error::kSuccess) {
+      memories.push_back(ImportMemory(records[i]));
+      if (!memories.back() || entryPoint(binding, tensors[i], memories.back()) != Error::kSuccess) {
         return false;
       }
     }
@@ -62,13 +68,14 @@ bool LoadedNetwork::Run(const Blob& blob) {
           Error::kSuccess) {
     return false;
   }
+
   for (size_t i = 0; i < blob.outputs.size(); ++i) {
-    if (!MakeVisible(blob.outputs[i], memories[i])) return false;
+    if (!FetchOutput(blob.outputs[i], memories[i])) return false;
   }
   return true;
 }
 
-LoadedNetwork::ImgdnnHandle LoadedNetwork::Import(const IoRecord& record) const {
+LoadedNetwork::ImgdnnHandle LoadedNetwork::ImportMemory(const IoRecord& record) const {
   Error error = Error::kSuccess;
   const Handle memory = library_.imgdnnImportMemory(
       context_.handle, reinterpret_cast<void*>(record.address), record.size, 0, &error);
@@ -76,8 +83,9 @@ LoadedNetwork::ImgdnnHandle LoadedNetwork::Import(const IoRecord& record) const 
                                   : ImgdnnHandle();
 }
 
-// Locked memory holds what the GPU wrote: in the buffer itself, unless the library keeps a copy.
-bool LoadedNetwork::MakeVisible(const IoRecord& record, Handle memory) const {
+// Locking returns the address where the CPU finds what the GPU wrote. That is the buffer itself,
+// unless the library has worked in a copy.
+bool LoadedNetwork::FetchOutput(const IoRecord& record, Handle memory) const {
   Error error = Error::kSuccess;
   const void* written = library_.imgdnnMemoryLock(memory, 0, &error);
   if (error != Error::kSuccess) return false;

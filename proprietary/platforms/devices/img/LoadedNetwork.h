@@ -9,21 +9,23 @@
 
 namespace quiren::platforms::img {
 
-// A compiled network in the library, ready to run any number of times.
+// A network that the GPU vendor's library has loaded. It can run any number of times.
 class LoadedNetwork {
  public:
-  // Null, and a line in the log, when the library can't load it.
+  // Returns nullptr and logs an error if the library can't load the network.
   static std::unique_ptr<LoadedNetwork> Load(const quiren::img::Blob& blob);
 
-  // On the memory that the blob's records name.
+  // Runs the network on the inputs and outputs whose addresses are in the blob's records.
   bool Run(const quiren::img::Blob& blob);
 
  private:
   using Handle = quiren::img::Handle;
   using ImgdnnHandle = quiren::img::ImgdnnHandle;
 
-  ImgdnnHandle Import(const quiren::img::IoRecord& record) const;
-  bool MakeVisible(const quiren::img::IoRecord& record, Handle memory) const;
+  // Lets the library use the memory of an input or output. Returns an empty handle if it can't.
+  ImgdnnHandle ImportMemory(const quiren::img::IoRecord& record) const;
+  // Makes an output that the GPU wrote visible to the CPU.
+  bool FetchOutput(const quiren::img::IoRecord& record, Handle memory) const;
 
   const quiren::img::ImgdnnBindings& library_ = quiren::img::ImgdnnBindings::Get();
   const quiren::img::ImgdnnContext context_;

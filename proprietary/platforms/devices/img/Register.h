@@ -2,8 +2,8 @@
 
 namespace quiren::img {
 
-// Enters the GPU's target and device in their registries, where the device configuration lists an
-// "IMG".
+// Registers the compile target and the device for the GPU, if the device configuration lists it as
+// "IMG" and its vendor's library is installed.
 void Register();
 
 }  // namespace quiren::img

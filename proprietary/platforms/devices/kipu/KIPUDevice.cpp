@@ -24,30 +24,33 @@ bool IsOperand(const dla::BufferRecord& buffer) {
          buffer.bufferType == dla::BufferType::kOutput;
 }
 
-struct LayerTime {
+// How long an operation of the model took.
+struct OperationTime {
   std::string name;
   uint64_t ticks = 0;
 };
 
-// By the id of the layer's origin.
-std::map<uint32_t, LayerTime> SumTicks(std::span<const uint8_t> counters,
-                                       const OpOriginMap& origins) {
-  std::map<uint32_t, LayerTime> layers;
+// Returns the time of each operation, by its id. `counters` is a list of CounterRecord: each kernel
+// of the pattern has one when it starts and one when it ends.
+std::map<uint32_t, OperationTime> SumTicks(std::span<const uint8_t> counters,
+                                           const OpOriginMap& origins) {
+  constexpr uint32_t kKernelIdMask = 0xFFFF;
+  std::map<uint32_t, OperationTime> operations;
   uint32_t start = 0;
   for (; counters.size() >= sizeof(CounterRecord);
        counters = counters.subspan(sizeof(CounterRecord))) {
     CounterRecord record;
     std::memcpy(&record, counters.data(), sizeof(record));
     if (!(record.kernel & CounterRecord::kValid)) continue;
-    const auto kernel = origins.commands.find(record.kernel & 0xFFFF);
+    const auto kernel = origins.commands.find(record.kernel & kKernelIdMask);
     if (kernel == origins.commands.end() || kernel->second.origins.empty()) continue;
     if (record.event == CounterRecord::kStart) start = record.ticks;
     if (record.event != CounterRecord::kEnd) continue;
     const OpOrigin& origin = kernel->second.origins.front();
-    const auto [layer, isNew] = layers.try_emplace(origin.id, LayerTime{origin.name});
-    layer->second.ticks += record.ticks - start;
+    const auto [operation, isNew] = operations.try_emplace(origin.id, OperationTime{origin.name});
+    operation->second.ticks += record.ticks - start;
   }
-  return layers;
+  return operations;
 }
 
 }  // namespace
@@ -88,7 +91,9 @@ bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogError("[KIPU Device] PreprocessCompileResult() invalid pattern binary.");
     return false;
   }
-  // A name without a buffer would hide that an argument has none.
+
+  // Only keep the names of inputs and outputs that exist. With the name of a missing one
+  // PatternWrapper wouldn't notice that an argument has no memory.
   std::map<uint32_t, std::string> names = sections.mSection->bufferNames;
   std::erase_if(names, [&](const auto& entry) {
     const auto index = result.mMemoryMap.FindBufferIndexById(entry.first);
@@ -107,7 +112,8 @@ bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   }
   if (!runsInCommands_) return true;
 
-  // Commands of the driver name the memory, so it has to be there now.
+  // The driver's commands contain the addresses of inputs and outputs, so these need memory now.
+  // When one moves later, the callback writes the new address into the commands.
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
     if (!IsOperand(buffer)) continue;
     if (!AllocateFrom(GetManager(), buffer, &result)) {
@@ -128,7 +134,6 @@ bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   return BindBuffers(result);
 }
 
-// A buffer that no command uses has no argument.
 bool KIPUDevice::BindBuffers(const dla::CompiledResult& result) {
   PatternWrapper& pattern = *GetSections(result).mPattern;
   return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
@@ -184,6 +189,8 @@ std::optional<kolvex::SubCommands> KIPUDevice::MakeSubCommands(dla::CompiledResu
   KIPULoadedSections& sections = GetSections(result);
   const auto pattern = sections.mPattern->GetSubCommands();
   if (!pattern) return std::nullopt;
+
+  // The driver runs a pattern that uses the copy engine as work of that engine.
   const bool hasCopies = std::ranges::any_of(*pattern, [](const PatternCommand& command) {
     return command.type == static_cast<uint32_t>(DeviceType::kEdma);
   });
@@ -213,6 +220,9 @@ void KIPUDevice::GeneratePerformanceReport(dla::CompiledResult& result, std::str
     LogError("[KIPU Device] GeneratePerformanceReport() no valid pattern.");
     return;
   }
+
+  // The summary says how fast the KIPU's clock is. It comes from the player, or from the first
+  // sub-command if the kernel driver has run the pattern.
   const auto counters = sections.mPattern->GetPMUData();
   std::optional<CounterSummary> summary;
   if (sections.mCounterSummaries.empty()) {
@@ -226,13 +236,14 @@ void KIPUDevice::GeneratePerformanceReport(dla::CompiledResult& result, std::str
     LogError("[KIPU Device] No valid PMU buffer. Stop Profiling process.");
     return;
   }
+
   const uint32_t ticksPerMillisecond = summary->clock / kMillisecondsPerSecond;
-  for (const auto& [id, layer] : SumTicks(*counters, *sections.mOpOrigins)) {
+  for (const auto& [id, operation] : SumTicks(*counters, *sections.mOpOrigins)) {
     const auto number = static_cast<int32_t>(id);
     util::Profiler::RecordElapsed(
-        static_cast<double>(layer.ticks) / ticksPerMillisecond,
+        static_cast<double>(operation.ticks) / ticksPerMillisecond,
         {fmt::format("KIPUexe#{}#{}", name, number),
-         fmt::format("KIPU - subgraph#{} OP#{} - {}", name, number, layer.name),
+         fmt::format("KIPU - subgraph#{} OP#{} - {}", name, number, operation.name),
          "KIPU Per-OP Profiling Report", /*per_inference=*/true});
   }
 }

@@ -7,17 +7,21 @@
 
 namespace quiren::platforms::kipu_dev {
 
+// What the device keeps for each loaded result.
 struct KIPULoadedSections : CoupledSections {
   std::optional<kipu::KIPUSection> mSection;
   std::shared_ptr<PatternWrapper> mPattern;
-  std::vector<kolvex::DriverMemory> mCounterSummaries;  // of each sub-command, with profiling on
+  // Where each sub-command writes a CounterSummary. Empty unless operations are profiled.
+  std::vector<kolvex::DriverMemory> mCounterSummaries;
 };
 
-// The chip's vector processor. The player runs a result's pattern, or the kernel driver does, in
-// one command with its neighbours.
+// Runs compiled results on the KIPU, the chip's vector processor. The code of such a result is a
+// pattern: a program for the KIPU with all its commands and constants. A library, the player, runs
+// it. On a machine with the second accelerator system the kernel driver does, in one command with
+// the neighbouring results.
 class KIPUDevice : public Device, public kolvex::SubCommandSource {
  public:
-  // The session is that of the accelerator system, if the machine has one.
+  // `session` is that of the accelerator system, or null on a machine without one.
   KIPUDevice(const RuntimeSettings* settings, std::shared_ptr<kolvex::KolvexSession> session);
 
   bool IsValid() const override { return player_ != nullptr; }
@@ -36,9 +40,10 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
 
  private:
   KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(GetMemoryManager()); }
+  // Tells the pattern where the result's inputs and outputs are.
   bool BindBuffers(const dla::CompiledResult& result);
 
-  const bool runsInCommands_;
+  const bool runsInCommands_;  // whether the kernel driver runs the patterns
   const std::unique_ptr<const KIPUPlayer> player_;
 };
 

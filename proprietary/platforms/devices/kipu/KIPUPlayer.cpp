@@ -12,19 +12,24 @@ using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
 namespace {
 
-// The answer to a question whose size is asked first. `ask` is given size, value and size of the
-// answer. The log gets one of the texts, with the status.
-template <class Value, class Ask>
-std::optional<std::vector<Value>> Query(const std::string& sizeFailed, const std::string& failed,
-                                        Ask&& ask) {
+constexpr uint32_t kCounterBuffer = 0;  // the type of the profile buffer that has the counters
+
+// Reads a list from the library, which is first asked for its size and then for the list.
+//
+// `read`(size, values, actualSize) calls the library: with null `values` it stores the size of the
+// list in `actualSize`, else it copies `size` bytes of it. It returns 0 for success. If one of the
+// calls fails, its text is logged with the returned status.
+template <class Value, class Read>
+std::optional<std::vector<Value>> Query(const std::string& sizeFailedText,
+                                        const std::string& readFailedText, Read&& read) {
   uint32_t size = 0;
-  if (const int32_t status = ask(0, nullptr, &size)) {
-    LogError("{}{}", sizeFailed, status);
+  if (const int32_t status = read(0, nullptr, &size)) {
+    LogError("{}{}", sizeFailedText, status);
     return std::nullopt;
   }
   std::vector<Value> values(size / sizeof(Value));
-  if (const int32_t status = ask(values.size() * sizeof(Value), values.data(), nullptr)) {
-    LogError("{}{}", failed, status);
+  if (const int32_t status = read(values.size() * sizeof(Value), values.data(), nullptr)) {
+    LogError("{}{}", readFailedText, status);
     return std::nullopt;
   }
   return values;
@@ -137,32 +142,34 @@ std::optional<CounterSummary> KIPUPlayer::GetCounterSummary(PlayerPattern* patte
 }
 
 std::optional<std::vector<uint8_t>> KIPUPlayer::GetPMUData(PlayerPattern* pattern) const {
-  const auto find = [&]() -> std::optional<std::vector<uint8_t>> {
+  const auto readCounters = [&]() -> std::optional<std::vector<uint8_t>> {
     const auto count = GetCount(pattern, kProfileBufferCount);
     if (!count) return std::nullopt;
-    const auto ask = [&](const char* what, PatternInfo item) {
+    const auto getList = [&](const char* what, PatternInfo item) {
       const std::string text = "[KIPUPlayer] GetPMUData() ";
       return Query<uint32_t>(text + "query buffer " + what + " fail:",
                              text + "get buffer " + what + " fail:", [&](auto... arguments) {
                                return kipu_player_getPatternInfo(pattern, item, arguments...);
                              });
     };
-    const auto types = ask("types", kProfileBufferTypes);
-    const auto ids = types ? ask("IDs", kProfileBufferIds) : std::nullopt;
+    const auto types = getList("types", kProfileBufferTypes);
+    const auto ids = types ? getList("IDs", kProfileBufferIds) : std::nullopt;
     if (!ids) return std::nullopt;
+
     const size_t end = std::min({size_t{*count}, types->size(), ids->size()});
-    const size_t counters = std::find(types->begin(), types->begin() + end, 0u) - types->begin();
-    if (counters == end) {
+    const size_t position =
+        std::find(types->begin(), types->begin() + end, kCounterBuffer) - types->begin();
+    if (position == end) {
       LogWarning("[KIPUPlayer] GetPMUData() no valid PMU buffer.");
       return std::nullopt;
     }
     return Query<uint8_t>("[KIPUPlayer] GetPMUData() query PMU buffer fail:",
                           "[KIPUPlayer] GetPMUData() get PMU buffer fail:", [&](auto... arguments) {
-                            return kipu_player_getPatternSubInfo(pattern, (*ids)[counters], 0,
+                            return kipu_player_getPatternSubInfo(pattern, (*ids)[position], 0,
                                                                  arguments...);
                           });
   };
-  auto data = find();
+  auto data = readCounters();
   if (!data) LogError("[PatternWrapper] GetPMUData() fail!");
   return data;
 }

@@ -10,6 +10,7 @@
 
 namespace quiren::kipu {
 
+// The functions of the player's library, as function pointers of the same names.
 struct PlayerFunctions {
 #define CALLED(result, name, ...) result (*name)(__VA_ARGS__) = nullptr;
 #include "quiren/proprietary/kipu/PlayerEntryPoints.def"
@@ -19,11 +20,12 @@ struct PlayerFunctions {
 
 namespace quiren::platforms::kipu_dev {
 
-// The library that plays patterns, and its instance. What fails leaves a line in the log.
+// The player: the library that runs patterns on the KIPU, and an open instance of it. Functions log
+// an error when they fail, and return false, nullptr or std::nullopt.
 class KIPUPlayer : public kipu::PlayerFunctions {
  public:
-  // Null when the library isn't there or isn't complete. The context is that of the accelerator
-  // system's engine, if there is one.
+  // Returns nullptr if the library is missing or lacks a function. `context` is the session of the
+  // accelerator system, or null on a machine without one.
   static std::unique_ptr<const KIPUPlayer> Open(std::shared_ptr<void> context);
   ~KIPUPlayer();
   KIPUPlayer(const KIPUPlayer&) = delete;
@@ -32,29 +34,35 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   bool IsVersionSupported(const std::string& version) const {
     return kipu_player_is_version_support(instance_, version.c_str()) != 0;
   }
-  // Null when the bytes are no pattern. They may go afterwards.
+  // Returns nullptr if the bytes are no pattern. The pattern doesn't refer to them later.
   kipu::PlayerPattern* CreatePattern(const void* bytes, uint32_t size) const;
 
+  // Returns an item that is a single number, such as kipu::kArgumentCount.
   std::optional<uint32_t> GetCount(kipu::PlayerPattern* pattern, kipu::PatternInfo item) const;
+  // Returns an item that has a value for each of the pattern's arguments.
   std::optional<std::vector<uint32_t>> GetPatternIOInfo(kipu::PlayerPattern* pattern,
                                                         kipu::PatternInfo item) const;
+  // Returns the names of all arguments, separated by ";".
   std::optional<std::string> GetArgumentNames(kipu::PlayerPattern* pattern) const;
+  // Tells the pattern where the memory of an argument is.
   bool SetPatternIOInfo(kipu::PlayerPattern* pattern, uint32_t argument,
                         const kipu::KIPUMemory& memory) const;
-  // Of uint32_t, or of uint8_t*.
+  // Returns an item of the driver's commands that run the pattern. `Value` is uint8_t* for
+  // kipu::kBufferAddresses, and uint32_t for any other item.
   template <class Value>
   std::optional<std::vector<Value>> GetPatternCmdData(kipu::PlayerPattern* pattern,
                                                       kipu::PatternCommandInfo item) const;
-  // Gives the counters of kernels room for so many bytes. They count whenever the pattern runs.
+  // Makes the KIPU measure each kernel of the pattern in all later runs. `bytes` is the room for
+  // the records, kipu::kCounterBytesPerKernel for each kernel.
   bool EnablePMU(kipu::PlayerPattern* pattern, uint32_t bytes) const;
   std::optional<kipu::CounterSummary> GetCounterSummary(kipu::PlayerPattern* pattern) const;
-  // The counters of the last run.
+  // Returns the records of the last run, a list of kipu::CounterRecord.
   std::optional<std::vector<uint8_t>> GetPMUData(kipu::PlayerPattern* pattern) const;
 
  private:
   KIPUPlayer() = default;
 
-  std::shared_ptr<void> context_;
+  std::shared_ptr<void> context_;  // which the instance uses
   kipu::PlayerInstance* instance_ = nullptr;
 };
 

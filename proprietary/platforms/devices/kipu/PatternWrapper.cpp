@@ -43,8 +43,9 @@ bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding
     return false;
   }
 
+  constexpr uint32_t kMemoryArgument = 0;
   for (uint32_t i = 0; i < *count; ++i) {
-    if ((*kinds)[i] != 0) continue;
+    if ((*kinds)[i] != kMemoryArgument) continue;
     const std::string& name = names[i];
     const auto buffer = std::find_if(bufferNames.begin(), bufferNames.end(),
                                      [&](const auto& entry) { return entry.second == name; });
@@ -52,7 +53,8 @@ bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding
       arguments_.emplace(buffer->first, (*indices)[i]);
       continue;
     }
-    // Nobody would ever fill or read it.
+    // By its name this is an input or output of the graph, but it has no buffer. With memory of its
+    // own it would never be filled or read.
     if (name.starts_with("GI_") || name.starts_with("GO_")) {
       LogError("[PatternWrapper] no buffer belongs to argument {}", name);
       return false;
@@ -115,6 +117,7 @@ std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
     if (!types || !bufferCounts || !directions || !addresses) return std::nullopt;
     if (count > std::min(types->size(), bufferCounts->size())) return std::nullopt;
 
+    // The buffers of all commands are in one list.
     std::vector<PatternCommand> commands;
     size_t next = 0;
     for (uint32_t i = 0; i < count; ++i) {
@@ -134,7 +137,7 @@ std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
 void PatternWrapper::DumpTempBuffers(const std::string& directory) const {
   for (const TemporaryBuffer& buffer : temporaries_) {
     if (!HasDumpMark(buffer.name) || !buffer.memory->Invalidate()) continue;
-    // The name comes out of a file, and must not lead elsewhere.
+    // The name comes from a network's file, so a slash in it could lead to another directory.
     std::string name = buffer.name.substr(buffer.name.find("DUMP_"));
     std::replace(name.begin(), name.end(), '/', '_');
     std::ofstream(directory + name + ".bin", std::ios::binary)

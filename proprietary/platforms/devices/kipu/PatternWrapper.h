@@ -6,23 +6,24 @@
 
 namespace quiren::platforms::kipu_dev {
 
-// A part of the pattern, as the kernel driver runs it.
+// A part of a pattern that the kernel driver runs as one sub-command.
 struct PatternCommand {
   struct Buffer {
-    uint8_t* address;  // it stays the player's
-    uint32_t direction;
+    uint8_t* address;    // the player owns the memory
+    uint32_t direction;  // a quiren::kolvex::Direction
   };
-  uint32_t type;  // of the accelerator, by the driver's number
+  uint32_t type;  // the accelerator that runs it, a quiren::kolvex::DeviceType
   std::vector<Buffer> buffers;
 };
 
-// A pattern with the memory of its arguments. Those that bear the name of a buffer of the result
-// are bound to it by its id; all others get memory of their own. What fails leaves a line in the
-// log.
+// A pattern with the memory of its arguments. An argument with the name of one of the result's
+// buffers stands for that input or output. All other arguments are temporary buffers, which get
+// their memory here. Functions log an error when they fail.
 class PatternWrapper {
  public:
-  // Null when the bytes are no pattern, or there is no memory. The player outlives it; the bytes
-  // may go afterwards.
+  // Returns nullptr if the bytes are no pattern, or if there is no memory. The player has to
+  // outlive the pattern, the bytes needn't. `bufferNames` has the names of the result's buffers by
+  // their ids.
   static std::unique_ptr<PatternWrapper> Create(
       const KIPUPlayer& player, const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
       const void* bytes, uint32_t size, const std::map<uint32_t, std::string>& bufferNames);
@@ -30,25 +31,30 @@ class PatternWrapper {
   PatternWrapper(const PatternWrapper&) = delete;
   PatternWrapper& operator=(const PatternWrapper&) = delete;
 
-  // A buffer that no command uses has no argument.
+  // Returns whether an argument stands for the buffer with this id. There is none for a buffer that
+  // no command uses.
   bool HasArgument(uint32_t id) const { return arguments_.count(id) != 0; }
 
+  // Tells the pattern where the buffer with this id is.
   bool SetIOBuffer(uint32_t id, const kipu::KIPUMemory& memory);
-  // Also tells commands of the kernel driver that run the pattern.
+  // The same for a pattern that the kernel driver runs: also changes the driver's commands.
   bool PatchIOInfo(uint32_t id, const kipu::KIPUMemory& memory);
-  // Returns when all is done.
+  // Runs the pattern, and returns when it is done.
   bool Play();
-  // All arguments must have memory. Nothing when they can't be had.
+  // Returns the commands by which the kernel driver can run the pattern. All arguments must have
+  // memory by then.
   std::optional<std::vector<PatternCommand>> GetSubCommands();
 
-  // The counters of kernels, which are off without room for them.
+  // See the functions of KIPUPlayer.
   bool EnablePMU(uint32_t bytes) { return player_.EnablePMU(pattern_, bytes); }
   std::optional<std::vector<uint8_t>> GetPMUData() const { return player_.GetPMUData(pattern_); }
   std::optional<kipu::CounterSummary> GetCounterSummary() const {
     return player_.GetCounterSummary(pattern_);
   }
 
-  // Those that KIPUDumpTempBuffers had named. The directory ends with a slash.
+  // Writes temporary buffers to files in `directory`, whose name must end with a slash. Only
+  // buffers that the compiler has marked for it are written, see the tuning key
+  // KIPUDumpTempBuffers.
   void DumpTempBuffers(const std::string& directory) const;
 
  private:
@@ -57,6 +63,8 @@ class PatternWrapper {
     std::shared_ptr<const kipu::KIPUMemory> memory;
   };
 
+  // Makes the player turn the pattern into commands for the kernel driver. `function` is the
+  // caller's name in log messages.
   bool Decode(const char* function);
   explicit PatternWrapper(const KIPUPlayer& player) : player_(player) {}
   bool BindArguments(const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
@@ -64,7 +72,7 @@ class PatternWrapper {
 
   const KIPUPlayer& player_;
   kipu::PlayerPattern* pattern_ = nullptr;
-  std::map<uint32_t, uint32_t> arguments_;  // by the id of the result's buffer
+  std::map<uint32_t, uint32_t> arguments_;  // the number of an argument, by the id of its buffer
   std::vector<TemporaryBuffer> temporaries_;
 };
 

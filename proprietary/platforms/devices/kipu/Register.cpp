@@ -19,7 +19,8 @@ static std::unique_ptr<Device> CreateKIPUDevice(Runtime& runtime) {
   return std::make_unique<KIPUDevice>(settings, engine.GetSession());
 }
 
-// A network that nothing can run isn't compiled: a device may lack a part of the KIPU's libraries.
+// Returns nullptr if this machine lacks one of the libraries that run patterns. A network that was
+// compiled for the KIPU couldn't run then.
 static std::unique_ptr<compiler::Target> CreateKIPUTarget(TargetId::Kind kind,
                                                           const CompilerOptions& options) {
   const bool canRun =

@@ -2,7 +2,8 @@
 
 namespace quiren::kipu {
 
-// The vector processor.
+// Registers the compile target and the device for the KIPU, the chip's vector processor, if the
+// device configuration lists it.
 void Register();
 
 }  // namespace quiren::kipu

@@ -8,6 +8,7 @@ namespace {
 using quiren::kolvex::CommandParameter;
 using quiren::kolvex::SubCommandParameter;
 
+// The parameters whose values SetParameters gets, in its order.
 constexpr CommandParameter kCommandParameters[] = {
     CommandParameter::kPriority,       CommandParameter::kAbortTime,
     CommandParameter::kDeadline,       CommandParameter::kSingleAnswer,
@@ -18,21 +19,22 @@ constexpr SubCommandParameter kSubCommandParameters[] = {
     SubCommandParameter::kMaxBoostValue,  SubCommandParameter::kMinBoostValue,
     SubCommandParameter::kExecutionTime,  SubCommandParameter::kSuggestedTime};
 
-bool Check(bool isDone, const char* operation) {
-  if (!isDone) LogError("KolvexEngine::{}() failed", operation);
-  return isDone;
+// Logs that an operation failed, unless it succeeded. Returns `hasSucceeded`.
+bool LogUnless(bool hasSucceeded, const char* operation) {
+  if (!hasSucceeded) LogError("KolvexEngine::{}() failed", operation);
+  return hasSucceeded;
 }
 
 }  // namespace
 
 std::unique_ptr<KolvexCommand> KolvexCommand::Create(std::shared_ptr<KolvexSession> session) {
   const Handle handle = session->GetLibrary().kolvexSession_createCmd(session->GetHandle());
-  if (!Check(handle != 0, "CreateCmd")) return nullptr;
+  if (!LogUnless(handle != 0, "CreateCmd")) return nullptr;
   return std::unique_ptr<KolvexCommand>(new KolvexCommand(std::move(session), handle));
 }
 
 KolvexCommand::~KolvexCommand() {
-  Check(GetLibrary().kolvexSession_deleteCmd(session_->GetHandle(), handle_) == 0, "DeleteCmd");
+  LogUnless(GetLibrary().kolvexSession_deleteCmd(session_->GetHandle(), handle_) == 0, "DeleteCmd");
 }
 
 bool KolvexCommand::AddMember(const SubCommands& work, const VlmUse& vlm) {
@@ -49,51 +51,55 @@ bool KolvexCommand::AddMember(const SubCommands& work, const VlmUse& vlm) {
     parameters.push_back({SubCommandParameter::kHseMode, hseMode->second, "HSE mode"});
   }
 
+  // One sub-command for each list of buffers.
   std::vector<Handle>& handles = subCommands_.emplace_back();
   for (const auto& buffers : work.buffers) {
     const Handle subCommand = GetLibrary().kolvexCmd_createSubcmd(handle_, work.type);
-    if (!Check(subCommand != 0, "CreateSubCmd")) {
+    if (!LogUnless(subCommand != 0, "CreateSubCmd")) {
       LogError("Failed to create KolvexSubCmd");
       return false;
     }
     handles.push_back(subCommand);
     for (const auto& [id, value, name] : parameters) {
-      if (Check(GetLibrary().kolvexSubCmd_setParam(subCommand, id, value) == 0, "SetSubCmdParam")) {
+      if (LogUnless(GetLibrary().kolvexSubCmd_setParam(subCommand, id, value) == 0,
+                    "SetSubCmdParam")) {
         continue;
       }
       LogError("Failed to set {}", name);
       return false;
     }
     for (const auto& [memory, direction] : buffers) {
-      if (!Check(GetLibrary().kolvexSubCmd_addCmdBuf(subCommand, memory.get(), direction) == 0,
-                 "AddCmdBuf")) {
+      if (!LogUnless(GetLibrary().kolvexSubCmd_addCmdBuf(subCommand, memory.get(), direction) == 0,
+                     "AddCmdBuf")) {
         return false;
       }
       memory_.push_back(memory);
     }
-    if (buffers.empty()) return false;  // it would never compute
+    if (buffers.empty()) return false;  // a sub-command without code would do nothing
   }
   return !handles.empty();
 }
 
-bool KolvexCommand::RunBesideEachOther(Handle first, Handle second) {
-  return Check(GetLibrary().kolvexCmd_setDependencyPack(handle_, first, second) == 0,
-               "SetDependencyPack");
+bool KolvexCommand::AddPack(Handle first, Handle second) {
+  return LogUnless(GetLibrary().kolvexCmd_setDependencyPack(handle_, first, second) == 0,
+                   "SetDependencyPack");
 }
 
-bool KolvexCommand::RunInOrder(Handle first, Handle second) {
-  return Check(GetLibrary().kolvexCmd_setDependencyEdge(handle_, first, second) == 0,
-               "SetDependencyEdge");
+bool KolvexCommand::AddEdge(Handle first, Handle second) {
+  return LogUnless(GetLibrary().kolvexCmd_setDependencyEdge(handle_, first, second) == 0,
+                   "SetDependencyEdge");
 }
 
 bool KolvexCommand::Build() {
-  return Check(GetLibrary().kolvexCmd_build(handle_) == 0, "BuildCmd");
+  return LogUnless(GetLibrary().kolvexCmd_build(handle_) == 0, "BuildCmd");
 }
 
-void KolvexCommand::SetParameters(const std::vector<uint64_t>& ofCommand,
-                                  const std::vector<uint64_t>& ofSubCommands) {
-  if (ofCommand == sentOfCommand_ && ofSubCommands == sentOfSubCommands_) return;
-  const std::vector<Handle> command(ofCommand.size(), handle_);
+void KolvexCommand::SetParameters(const std::vector<uint64_t>& commandValues,
+                                  const std::vector<uint64_t>& subCommandValues) {
+  if (commandValues == sentCommandValues_ && subCommandValues == sentSubCommandValues_) return;
+
+  // The driver takes a handle and a parameter's id with each value.
+  const std::vector<Handle> command(commandValues.size(), handle_);
   std::vector<Handle> subCommands;
   std::vector<SubCommandParameter> ids;
   for (const auto& member : subCommands_) {
@@ -102,30 +108,31 @@ void KolvexCommand::SetParameters(const std::vector<uint64_t>& ofCommand,
       ids.insert(ids.end(), std::begin(kSubCommandParameters), std::end(kSubCommandParameters));
     }
   }
-  QUIREN_CHECK(ofCommand.size() == std::size(kCommandParameters) &&
-               ofSubCommands.size() == ids.size());
+  QUIREN_CHECK(commandValues.size() == std::size(kCommandParameters) &&
+               subCommandValues.size() == ids.size());
+
   const bool isCommandSet =
-      Check(GetLibrary().kolvexCmd_setParams(command.data(), command.size(), kCommandParameters,
-                                             ofCommand.data()) == 0,
-            "SetCmdParams");
+      LogUnless(GetLibrary().kolvexCmd_setParams(command.data(), command.size(), kCommandParameters,
+                                                 commandValues.data()) == 0,
+                "SetCmdParams");
   const bool areSubCommandsSet =
-      Check(GetLibrary().kolvexSubCmd_setParams(subCommands.data(), subCommands.size(), ids.data(),
-                                                ofSubCommands.data()) == 0,
-            "SetSubCmdParams");
-  if (!isCommandSet || !areSubCommandsSet) return;  // they are sent again the next time
-  sentOfCommand_ = ofCommand;
-  sentOfSubCommands_ = ofSubCommands;
+      LogUnless(GetLibrary().kolvexSubCmd_setParams(subCommands.data(), subCommands.size(),
+                                                    ids.data(), subCommandValues.data()) == 0,
+                "SetSubCmdParams");
+  if (!isCommandSet || !areSubCommandsSet) return;  // the next call tries again
+  sentCommandValues_ = commandValues;
+  sentSubCommandValues_ = subCommandValues;
 }
 
 int KolvexCommand::Run() const {
   const int result = GetLibrary().kolvexCmd_run(handle_);
-  Check(result == 0, "RunCmd");
+  LogUnless(result == 0, "RunCmd");
   return result;
 }
 
 util::FileDescriptor KolvexCommand::RunFenced(int inputFence) const {
   const int fence = GetLibrary().kolvexCmd_runFence(handle_, inputFence, 0, 0);
-  return util::FileDescriptor(Check(fence > 0, "RunFenceCnd") ? fence : -1);
+  return util::FileDescriptor(LogUnless(fence > 0, "RunFenceCnd") ? fence : -1);
 }
 
 quiren::kolvex::RunStatus KolvexCommand::GetFencedStatus() const {

@@ -12,6 +12,7 @@ namespace {
 
 using Handle = KolvexCommand::Handle;
 
+// Puts together the command of a folded result: its members' sub-commands, and what these wait for.
 class CommandBuilder {
  public:
   CommandBuilder(const ResultSegment& segment, const SegmentAnalysis& analysis,
@@ -22,12 +23,13 @@ class CommandBuilder {
     for (size_t i = 0; i < folded_.members.size(); ++i) {
       if (!AddMember(i)) return false;
     }
-    return SetPacks() && SetEdges() && command_.Build();
+    return AddPacks() && AddEdges() && command_.Build();
   }
 
  private:
-  static constexpr uint32_t kNoPack = 0;
+  static constexpr uint32_t kNoPack = 0;  // for a member that runs by itself
 
+  // Adds the sub-commands of member `i`, and notes its pack.
   bool AddMember(size_t i) {
     const auto& [result, device] = folded_.members[i];
     const uint8_t kind = result->GetTargetKind();
@@ -41,41 +43,46 @@ class CommandBuilder {
     if (work) {
       const auto pack = work->couple.mWords.find(zuna::DirectCoupleInfo::kPackGroup);
       packs_.push_back(pack == work->couple.mWords.end() ? kNoPack : pack->second);
-      // All that run side by side have one context.
-      const size_t first =
+
+      // Members that run at the same time exchange data on the chip, so they need the same context:
+      // that of the first member of their pack.
+      const size_t contextMember =
           packs_[i] == kNoPack ? i : std::ranges::find(packs_, packs_[i]) - packs_.begin();
-      if (command_.AddMember(*work, GetVlmUse(*result, first))) return true;
+      if (command_.AddMember(*work, GetVlmUse(*result, contextMember))) return true;
     }
+
     const std::string_view name = compiler::TargetId::KindName(kind);
     LogError("Failed to build Kolvex {} sub command.", name.substr(0, name.find('_')));
     return false;
   }
 
-  bool SetPacks() {
+  // Makes the members of a pack run at the same time, and so all sub-commands of one member.
+  bool AddPacks() {
     const auto& subCommands = command_.GetSubCommands();
-    std::map<uint32_t, Handle> last;  // of each pack
+    std::map<uint32_t, Handle> previousInPack;  // by the pack's number
     for (size_t i = 0; i < subCommands.size(); ++i) {
-      const std::vector<Handle>& own = subCommands[i];
+      const std::vector<Handle>& handles = subCommands[i];
       if (packs_[i] != kNoPack) {
-        const auto [before, isFirst] = last.try_emplace(packs_[i], own.front());
-        if (!isFirst && !command_.RunBesideEachOther(before->second, own.front())) return false;
-        before->second = own.front();
+        const auto [previous, isFirst] = previousInPack.try_emplace(packs_[i], handles.front());
+        if (!isFirst && !command_.AddPack(previous->second, handles.front())) return false;
+        previous->second = handles.front();
       }
-      for (size_t k = 1; k < own.size(); ++k) {
-        if (!command_.RunBesideEachOther(own[k - 1], own[k])) return false;
+      for (size_t k = 1; k < handles.size(); ++k) {
+        if (!command_.AddPack(handles[k - 1], handles[k])) return false;
       }
     }
     return true;
   }
 
-  bool SetEdges() {
+  // Makes each member wait for the members whose outputs it reads, unless they are in one pack.
+  bool AddEdges() {
     const auto& subCommands = command_.GetSubCommands();
     for (size_t i = 0; i < subCommands.size(); ++i) {
       const auto& readers = analysis_.GetReaders(segment_.results[i]);
       for (size_t j = 0; j < subCommands.size(); ++j) {
-        const bool isBeside = packs_[i] != kNoPack && packs_[i] == packs_[j];
-        if (isBeside || !readers.contains(segment_.results[j])) continue;
-        if (!command_.RunInOrder(subCommands[i].front(), subCommands[j].front())) return false;
+        const bool isSamePack = packs_[i] != kNoPack && packs_[i] == packs_[j];
+        if (isSamePack || !readers.contains(segment_.results[j])) continue;
+        if (!command_.AddEdge(subCommands[i].front(), subCommands[j].front())) return false;
       }
     }
     return true;
@@ -85,7 +92,7 @@ class CommandBuilder {
   const SegmentAnalysis& analysis_;
   const KolvexCompiledResult& folded_;
   KolvexCommand& command_;
-  std::vector<uint32_t> packs_;  // by member
+  std::vector<uint32_t> packs_;  // the pack of each member, or kNoPack
 };
 
 }  // namespace

@@ -6,8 +6,9 @@
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// Makes one result of a segment's, with a driver command that runs them all. Null, and the reason
-// in the log, when that can't be done; the segment's results are gone then.
+// Replaces the results of a segment by one KolvexCompiledResult, whose driver command runs them
+// all. Moves the segment's results out of `results`. Returns nullptr and logs the reason if that
+// fails; the network can't be loaded then.
 std::unique_ptr<dla::CompiledResult> BuildKolvexResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,

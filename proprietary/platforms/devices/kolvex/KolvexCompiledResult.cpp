@@ -14,10 +14,11 @@ namespace {
 
 using dla::CompiledResult;
 
-class Folding {
+// The work of FoldSegment.
+class SegmentFolder {
  public:
-  Folding(Runtime& runtime, const ResultSegment& segment, const SegmentAnalysis& analysis,
-          KolvexCompiledResult& folded)
+  SegmentFolder(Runtime& runtime, const ResultSegment& segment, const SegmentAnalysis& analysis,
+                KolvexCompiledResult& folded)
       : runtime_(runtime), segment_(segment), analysis_(analysis), folded_(folded) {}
 
   bool Run() {
@@ -28,15 +29,18 @@ class Folding {
         return false;
       }
       if (member.HasDynamicShape()) folded_.mHeader |= CompiledResult::kDynamicShape;
-      // Nobody else will ask for what is still missing.
+      // From now on the runtime only knows the folded result, so buffers that the member still
+      // lacks have to be allocated here.
       for (dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {
         if (!AllocateFrom(GetManager(member), buffer, &member)) return false;
       }
     }
+
     folded_.mIOOpndToTensorMap = MergeOperands(analysis_, segment_.results);
     const auto& [inputs, outputs] = folded_.mIOOpndToTensorMap;
-    if (!ShowObjects(inputs) || !ShowObjects(outputs)) return false;
+    if (!ExposeObjects(inputs) || !ExposeObjects(outputs)) return false;
     std::ranges::sort(folded_.mMemoryMap.mObjectMap, {}, &dla::MemoryObject::objId);
+
     return std::ranges::all_of(segment_.results,
                                [this](uint32_t position) { return LinkInputs(position); });
   }
@@ -46,12 +50,13 @@ class Folding {
     return runtime_.GetDevice(result.GetTargetKind()).GetMemoryManager();
   }
 
-  // Those that are known outside. Their buffers are those of the members, by handles of the engine.
-  bool ShowObjects(const dla::IOOpndMap& operands) {
+  // Adds the inputs or outputs of the folded result to its memory map. They stay in the members'
+  // buffers, which the map names by handles of the engine.
+  bool ExposeObjects(const dla::IOOpndMap& operands) {
     for (const auto& [link, entries] : operands) {
       for (const dla::IOEntry& entry : entries) {
         if (!entry.IsUnread() &&
-            !ShowObject(analysis_.GetResult(entry.mCompiledResultIdx), entry.mId)) {
+            !ExposeObject(analysis_.GetResult(entry.mCompiledResultIdx), entry.mId)) {
           return false;
         }
       }
@@ -59,7 +64,7 @@ class Folding {
     return true;
   }
 
-  bool ShowObject(CompiledResult& member, uint64_t id) {
+  bool ExposeObject(CompiledResult& member, uint64_t id) {
     const auto [known, isNew] = folded_.memberOfObject.try_emplace(id, &member);
     if (!isNew) {
       if (known->second == &member) return true;
@@ -67,15 +72,16 @@ class Folding {
       return false;
     }
     dla::MemoryObject object = member.mMemoryMap.GetObject(id);
-    const auto [buffer, isNewBuffer] =
-        buffers_.try_emplace({&member, object.bufferIdx}, folded_.mMemoryMap.mBufferMap.size());
-    if (isNewBuffer) ShowBuffer(member, member.mMemoryMap.mBufferMap[object.bufferIdx]);
+    const auto [buffer, isNewBuffer] = exposedBuffers_.try_emplace(
+        {&member, object.bufferIdx}, folded_.mMemoryMap.mBufferMap.size());
+    // Several objects can lie in one buffer, which is added only once.
+    if (isNewBuffer) ExposeBuffer(member, member.mMemoryMap.mBufferMap[object.bufferIdx]);
     object.bufferIdx = buffer->second;
     folded_.mMemoryMap.mObjectMap.push_back(std::move(object));
     return true;
   }
 
-  void ShowBuffer(const CompiledResult& member, dla::BufferRecord record) {
+  void ExposeBuffer(const CompiledResult& member, dla::BufferRecord record) {
     MemoryManager& manager = GetManager(member);
     if (&manager != &folded_.engine) {
       record.handle =
@@ -85,7 +91,8 @@ class Folding {
     folded_.mMemoryMap.mBufferMap.push_back(std::move(record));
   }
 
-  // Nothing copies what members hand on to each other: it has to be in one place for both.
+  // Makes a member read the tensors of other results where these write them. Nothing would copy a
+  // tensor from one member to another. One from outside is copied unless it can be shared.
   bool LinkInputs(uint32_t position) {
     CompiledResult& member = analysis_.GetResult(position);
     for (const auto& [link, entries] : member.mIOOpndToTensorMap.mInputMap) {
@@ -95,11 +102,12 @@ class Folding {
       const uint64_t written = producer->second->mId;
       CompiledResult& writer = analysis_.GetResult(writerPosition);
       const bool isInside = std::ranges::count(segment_.results, writerPosition) != 0;
+
       for (const dla::IOEntry& entry : entries) {
         if (entry.IsUnread()) continue;
         if (!isInside) folded_.externalInputs.push_back({&member, entry.mId});
         if (!isInside && !IsMicroPSupported(writer)) continue;
-        if (HasOpenShape(writer, written, member, entry.mId)) {
+        if (IsTransitDynamic(writer, written, member, entry.mId)) {
           folded_.transitLinks.push_back({isInside, &writer, written, &GetManager(writer), &member,
                                           entry.mId, &GetManager(member)});
         } else if (isInside && !ShareObject(GetManager(writer), writer, written, GetManager(member),
@@ -116,13 +124,14 @@ class Folding {
   const ResultSegment& segment_;
   const SegmentAnalysis& analysis_;
   KolvexCompiledResult& folded_;
-  std::map<std::pair<const CompiledResult*, uint64_t>, uint64_t> buffers_;
+  // From a member and the position of one of its buffers to the buffer's position in `folded_`.
+  std::map<std::pair<const CompiledResult*, uint64_t>, uint64_t> exposedBuffers_;
 };
 
 }  // namespace
 
 KolvexCompiledResult::~KolvexCompiledResult() {
-  command.reset();
+  command.reset();  // it refers to the buffers
   const auto release = [](const dla::CompiledResult& result, KolvexEngine& owner) {
     for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
       if (buffer.mapped) owner.Release(buffer.handle);
@@ -136,11 +145,12 @@ KolvexCompiledResult::~KolvexCompiledResult() {
 }
 
 bool KolvexCompiledResult::JoinBuffers() {
-  // A buffer moves when it grows, so it needs room for all of its readers before one takes it over.
+  // A reader may need a larger buffer than its writer, since it can want more padding. A buffer
+  // moves when it grows, so this has to come before any reader gets its address. A buffer from
+  // outside can't grow, since that would lose what is in it.
   for (const TransitLink& link : transitLinks) {
     dla::BufferRecord& written = link.writer->mMemoryMap.GetBufferOfObject(link.writtenId);
     const uint64_t size = link.reader->mMemoryMap.GetBufferOfObject(link.readId).targetSize;
-    // Readers may want more padding. What another segment has written already has to stay.
     if (!link.isInside || size <= written.targetSize) continue;
     if (!link.writerManager->ReallocateBuffer(written.handle, size)) return false;
     written.targetSize = size;
@@ -159,10 +169,11 @@ bool KolvexCompiledResult::JoinBuffers() {
 void KolvexCompiledResult::UpdateRecords() {
   for (dla::MemoryObject& object : mMemoryMap.mObjectMap) {
     const dla::MemoryMap& map = GetMember(object.objId).mMemoryMap;
-    const dla::MemoryObject& own = map.GetObject(object.objId);
-    object.objSize = own.objSize;
-    object.objRuntimeDimensions = own.objRuntimeDimensions;
-    mMemoryMap.mBufferMap[object.bufferIdx].targetSize = map.mBufferMap[own.bufferIdx].targetSize;
+    const dla::MemoryObject& original = map.GetObject(object.objId);
+    object.objSize = original.objSize;
+    object.objRuntimeDimensions = original.objRuntimeDimensions;
+    mMemoryMap.mBufferMap[object.bufferIdx].targetSize =
+        map.mBufferMap[original.bufferIdx].targetSize;
   }
 }
 
@@ -173,15 +184,15 @@ bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const Resu
     Device& device = runtime.GetDevice(result->GetTargetKind());
     folded.members.push_back({std::move(result), &device});
   }
-  return Folding(runtime, segment, analysis, folded).Run();
+  return SegmentFolder(runtime, segment, analysis, folded).Run();
 }
 
-KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t own) {
-  constexpr uint64_t kShared = 1, kFirstOwn = 2;
-  KolvexCommand::VlmUse use = {0, kFirstOwn + own};
+KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t contextIndex) {
+  constexpr uint64_t kSharedContext = 1, kFirstOwnContext = 2;
+  KolvexCommand::VlmUse use = {0, kFirstOwnContext + contextIndex};
   for (const dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {
     if (buffer.memoryAffinity == dla::MemoryAffinity::kL1) use.size += buffer.targetSize;
-    if (buffer.IsSharedOnChip()) use.context = kShared;
+    if (buffer.IsSharedOnChip()) use.context = kSharedContext;
   }
   return use;
 }

@@ -15,16 +15,18 @@ class Runtime;
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// Several results that the accelerator system runs as one. To the rest of the network it is
-// one result, which has their inputs and outputs. Exists only in memory.
+// Several compiled results, the members, that the accelerator system runs with one command. To the
+// rest of the network they look like one result with the inputs and outputs of all members. It is
+// made when a network is loaded, and never stored in a file.
 struct KolvexCompiledResult : dla::CompiledResult {
   struct Member {
     std::unique_ptr<dla::CompiledResult> result;
     Device* device;
   };
-  // An object whose shape is open, on its way into a member.
+  // A tensor with dynamic dimensions that one result of an accelerator writes and a member reads.
+  // Its memory can only be shared once an inference's shapes are known, see JoinBuffers.
   struct TransitLink {
-    bool isInside;  // written by another member
+    bool isInside;  // whether the writer is a member, too
     dla::CompiledResult* writer;
     uint64_t writtenId;
     MemoryManager* writerManager;
@@ -32,39 +34,42 @@ struct KolvexCompiledResult : dla::CompiledResult {
     uint64_t readId;
     MemoryManager* readerManager;
   };
-  // An object that comes from outside by transit.
+  // An input of a member that a result outside of this one writes.
   struct ExternalInput {
     dla::CompiledResult* member;
     uint64_t id;
   };
 
-  // Of the accelerator system's kind.
+  // `kind` is the target kind of the accelerator system, TargetId::KOLVEX_1_0 or KOLVEX_2_0.
   KolvexCompiledResult(uint8_t kind, KolvexEngine& memory) : engine(memory) { mHeader = kind; }
   ~KolvexCompiledResult() override;
 
-  // The member that has the input or output. The id must be that of one.
+  // Returns the member that has this input or output of the folded result.
   dla::CompiledResult& GetMember(uint64_t objectId) const { return *memberOfObject.at(objectId); }
 
-  // When members have been fitted to new shapes: readers' buffers become the writers' memory.
+  // These two are called when the members have been fitted to the shapes of an inference.
+  //
+  // Makes readers use the memory of their writers, for all of `transitLinks`.
   bool JoinBuffers();
-  // And the records that are seen outside say what those of the members do.
+  // Copies sizes and dimensions from the members' memory maps to that of the folded result.
   void UpdateRecords();
 
   KolvexEngine& engine;
   std::vector<Member> members;
-  std::map<uint64_t, dla::CompiledResult*> memberOfObject;
+  std::map<uint64_t, dla::CompiledResult*> memberOfObject;  // by the id of an input or output
   std::vector<ExternalInput> externalInputs;
   std::vector<TransitLink> transitLinks;  // in the order of their readers
   std::unique_ptr<KolvexCommand> command;
 };
 
-// Makes one result of a segment's, and takes these over. False, and the reason in the log, when
-// that can't be done.
+// Makes the results of a segment members of `folded`, and lets those that exchange tensors share
+// memory. Moves them out of `results`. Returns false and logs the reason if that fails.
 bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const ResultSegment& segment,
                  const SegmentAnalysis& analysis, KolvexCompiledResult& folded);
 
-// What a member takes of the memory on the chip. What results share there has a context of its own;
-// any other is the number that `own` gives, from 0 on.
-KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t own);
+// Returns what a member uses of the memory on the chip. Members with a buffer there that the whole
+// network shares have one common context. Any other member gets the context number `contextIndex`
+// of those that remain, counted from 0.
+KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t contextIndex);
 
 }  // namespace quiren::platforms::kolvex::V2_0

@@ -19,10 +19,11 @@ namespace {
 using quiren::kolvex::RunStatus;
 using quiren::kolvex::SubCommandInfo;
 
-KolvexCompiledResult& Fold(dla::CompiledResult& result) {
+// This device only gets results that KolvexRewritePass has folded.
+KolvexCompiledResult& AsFolded(dla::CompiledResult& result) {
   return static_cast<KolvexCompiledResult&>(result);
 }
-const KolvexCompiledResult& Fold(const dla::CompiledResult& result) {
+const KolvexCompiledResult& AsFolded(const dla::CompiledResult& result) {
   return static_cast<const KolvexCompiledResult&>(result);
 }
 
@@ -49,7 +50,7 @@ std::optional<std::string> KolvexDevice::CheckCompatibility(const dla::CompiledR
 }
 
 void KolvexDevice::MapDeviceMemory(dla::CompiledResult& result) {
-  for (const auto& [member, device] : Fold(result).members) device->MapDeviceMemory(*member);
+  for (const auto& [member, device] : AsFolded(result).members) device->MapDeviceMemory(*member);
 }
 
 bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
@@ -64,20 +65,20 @@ bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
   return false;
 }
 
-bool KolvexDevice::SyncInputs(const KolvexCompiledResult& result, std::string_view name) {
+bool KolvexDevice::SyncInputs(const KolvexCompiledResult& result, std::string_view logName) {
   if (SyncBuffers(result, dla::BufferType::kInput)) return true;
-  LogWarning("{} input buffer sync failed", name);
+  LogWarning("{} input buffer sync failed", logName);
   return false;
 }
 
-bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::string_view name) {
+bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::string_view logName) {
   if (SyncBuffers(result, dla::BufferType::kOutput)) return true;
-  LogWarning("{} output buffer invalidation failed", name);
+  LogWarning("{} output buffer invalidation failed", logName);
   return false;
 }
 
 void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
-  constexpr uint8_t kSingleAnswer = 1, kSustainedSpeed = 2;
+  constexpr uint8_t kSingleAnswer = 1, kSustainedSpeed = 2;  // values of QuirenPreference
   const auto& subCommands = result.command->GetSubCommands();
   if (qos.subCommands.size() != subCommands.size()) return;
   const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
@@ -85,15 +86,16 @@ void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQo
                     model.Deadline,       model.Preference == kSingleAnswer,
                     model.PowerPolicy,    model.DelayedPowerOffTime,
                     model.ApplicationType};
+
   subCommandValues_.clear();
   for (size_t i = 0; i < subCommands.size(); ++i) {
-    const SubCmdQoSInfo& own = qos.subCommands[i];
+    const SubCmdQoSInfo& member = qos.subCommands[i];
     const uint64_t values[] = {model.Preference == kSustainedSpeed,
-                               own.boostValue,
-                               own.maxBoostValue,
-                               own.minBoostValue,
-                               own.executionTime,
-                               own.suggestedTime};
+                               member.boostValue,
+                               member.maxBoostValue,
+                               member.minBoostValue,
+                               member.executionTime,
+                               member.suggestedTime};
     for (size_t k = 0; k < subCommands[i].size(); ++k) {
       subCommandValues_.insert(subCommandValues_.end(), std::begin(values), std::end(values));
     }
@@ -103,7 +105,7 @@ void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQo
 
 bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
-  KolvexCompiledResult& result = Fold(compiled);
+  KolvexCompiledResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
   if (!SyncInputs(result) || !InvalidateOutputs(result)) {
     options.Report(kStatusFailed);
@@ -112,39 +114,40 @@ bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
   if (qos) SendParameters(result, *qos);
   if (options.fence) return StartFenced(result, options);
 
-  int answer;
+  int runResult;
   {
     const auto timer = StartTimer("Execute", "Execute On Device");
-    answer = result.command->Run();
+    runResult = result.command->Run();
   }
   GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
-  if (answer != 0) {
-    options.Report(answer == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
+  if (runResult != 0) {
+    options.Report(runResult == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
   }
   const bool isVisible = InvalidateOutputs(result);
   if (!isVisible) options.Report(kStatusFailed);
   if (qos && tuning::kShowQoSInfo.Get()) ReadTimes(result, *qos);
-  return answer == 0 && isVisible;
+  return runResult == 0 && isVisible;
 }
 
-// What the driver has measured of each member.
 void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos) {
   const auto& subCommands = result.command->GetSubCommands();
   if (qos.subCommands.size() != subCommands.size()) return;
   for (size_t i = 0; i < subCommands.size(); ++i) {
-    SubCmdQoSInfo& own = qos.subCommands[i];
-    own.executionTime = own.bandwidth = 0;
+    // The sub-commands of a member run at the same time, so the longest one tells its time.
+    SubCmdQoSInfo& member = qos.subCommands[i];
+    member.executionTime = member.bandwidth = 0;
     for (const auto handle : subCommands[i]) {
-      own.executionTime =
-          std::max(own.executionTime, result.command->GetRunInfo(handle, SubCommandInfo::kIpTime));
-      own.bandwidth +=
+      member.executionTime = std::max(member.executionTime,
+                                      result.command->GetRunInfo(handle, SubCommandInfo::kIpTime));
+      member.bandwidth +=
           static_cast<uint32_t>(result.command->GetRunInfo(handle, SubCommandInfo::kBandwidth));
     }
   }
 }
 
 bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options) {
-  // Once the driver has begun, somebody has to wait for it: nothing may be missing then.
+  // Everything that waiting needs is allocated before the run starts. An exception afterwards would
+  // leave a run that nobody waits for.
   const auto fence = std::make_shared<util::FileDescriptor>();
   std::function<void(FenceRecord&)> wait = [this, &result, fence](FenceRecord& record) {
     FinishFenced(result, fence->Get(), record);
@@ -154,7 +157,8 @@ bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOpti
     options.Report(kStatusFailed);
     return false;
   }
-  // The caller may close his at any time. Without one he can still wait for the event.
+  // The caller gets a copy of the fence, which may be closed at any time. If there is no descriptor
+  // for a copy, `wait` still works.
   options.fence->outputFd = util::DuplicateDescriptor(fence->Get()).Release();
   options.fence->wait = std::move(wait);
   return true;
@@ -167,6 +171,7 @@ void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRe
   if (status == RunStatus::kTimedOut) record.status |= kStatusTimeout;
   if (status == RunStatus::kFailed) record.status |= kStatusFencedRunFailed;
   if (!InvalidateOutputs(result)) record.status |= kStatusFailed;
+
   for (const IOBinding& output : std::exchange(fencedOutputs_, {})) {
     if (!output.HasRoomForOutput()) {
       record.status |= kStatusOutputTooSmall;
@@ -181,7 +186,8 @@ void KolvexDevice::ExecuteFenced(std::vector<IOBinding> outputs) {
   fencedOutputs_ = std::move(outputs);
 }
 
-// What is the caller's memory needs no copy, and may not be touched before a fence signals.
+// An accelerator that works in the caller's own memory (IsION) needs no copy. That memory must not
+// be touched here either: the caller may write to it until the input fence signals.
 bool KolvexDevice::CopyToDevice(const DeviceBufferRef& buffer, const void* source,
                                 uint64_t length) {
   const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
@@ -196,14 +202,17 @@ bool KolvexDevice::CopyFromDevice(void* destination, uint64_t length,
 
 bool KolvexDevice::FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                                     bool after) {
-  for (const auto& [member, id] : Fold(result).externalInputs) {
+  for (const auto& [member, id] : AsFolded(result).externalInputs) {
     if (!transit.Bring(*member, id, after)) return false;
   }
   return true;
 }
 
 bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
-  KolvexCompiledResult& result = Fold(compiled);
+  KolvexCompiledResult& result = AsFolded(compiled);
+
+  // Members come in the order in which they run, so the shapes that one reads are known before it
+  // is its turn.
   auto link = result.transitLinks.begin();
   for (const auto& [member, device] : result.members) {
     for (; link != result.transitLinks.end() && link->reader == member.get(); ++link) {
@@ -212,6 +221,7 @@ bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
     }
     if (member->HasDynamicShape() && !device->FitDynamicShape(*member)) return false;
   }
+
   if (!result.JoinBuffers()) return false;
   result.UpdateRecords();
   MapDeviceMemory(result);
@@ -220,37 +230,40 @@ bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
 
 bool KolvexDevice::SetObjectRuntimeDims(dla::CompiledResult& result, uint64_t objId,
                                         const qir::Dimensions& dims) {
-  Fold(result).GetMember(objId).SetObjectRuntimeDims(objId, dims);
+  AsFolded(result).GetMember(objId).SetObjectRuntimeDims(objId, dims);
   return true;
 }
 
 const qir::Dimensions& KolvexDevice::GetObjectRuntimeDims(const dla::CompiledResult& result,
                                                           uint64_t objId) const {
-  return Fold(result).GetMember(objId).GetObjectRuntimeDims(objId);
+  return AsFolded(result).GetMember(objId).GetObjectRuntimeDims(objId);
 }
 
 std::optional<std::vector<uint8_t>> KolvexDevice::GetSubCommandKinds(
     const dla::CompiledResult& result) const {
   std::vector<uint8_t> kinds;
-  for (const auto& [member, device] : Fold(result).members) {
+  for (const auto& [member, device] : AsFolded(result).members) {
     kinds.push_back(member->GetTargetKind());
   }
   return kinds;
 }
 
 void KolvexDevice::GeneratePerformanceReport(dla::CompiledResult& compiled, std::string_view name) {
-  const KolvexCompiledResult& result = Fold(compiled);
+  const KolvexCompiledResult& result = AsFolded(compiled);
   if (util::Profiler::IsEnabled()) {
+    // A sub-command is named after the subgraph, the member and its own position, as in "0-2-1". A
+    // number is left out if there is only one member, or only one sub-command.
     const auto& subCommands = result.command->GetSubCommands();
     for (size_t i = 0; i < subCommands.size(); ++i) {
       const uint8_t kind = result.members[i].result->GetTargetKind();
-      const std::string member = subCommands.size() == 1 ? "" : fmt::format("-{}", i);
+      const std::string memberSuffix = subCommands.size() == 1 ? "" : fmt::format("-{}", i);
       for (size_t k = 0; k < subCommands[i].size(); ++k) {
         const std::string number =
-            fmt::format("{}{}{}", util::Profiler::graph_index, member,
+            fmt::format("{}{}{}", util::Profiler::graph_index, memberSuffix,
                         subCommands[i].size() == 1 ? "" : fmt::format("-{}", k));
         const auto getMilliseconds = [&](SubCommandInfo item) {
-          return result.command->GetRunInfo(subCommands[i][k], item) / 1000.0;
+          constexpr double kMicrosecondsPerMillisecond = 1000;
+          return result.command->GetRunInfo(subCommands[i][k], item) / kMicrosecondsPerMillisecond;
         };
         const std::string_view target = compiler::TargetId::KindName(kind);
         RecordDriverTimes(fmt::format("{}exe#{}", target, number),
@@ -260,6 +273,7 @@ void KolvexDevice::GeneratePerformanceReport(dla::CompiledResult& compiled, std:
       }
     }
   }
+
   if (!IsPerOpProfileEnabled()) return;
   for (size_t i = 0; i < result.members.size(); ++i) {
     const auto& [member, device] = result.members[i];

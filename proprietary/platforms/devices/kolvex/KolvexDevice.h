@@ -8,10 +8,12 @@
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// Runs what the neighbours behind the kernel driver do together: one command for a segment.
+// Runs the folded results (KolvexCompiledResult) of the second accelerator system, each with one
+// command of the kernel driver.
 class KolvexDevice : public Device {
  public:
-  // Null without the driver. Brings along what folds the segments of a network.
+  // Returns nullptr without the driver. Also gives the runtime what this device needs to get folded
+  // results: an engine, a transit handler and a KolvexRewritePass.
   static std::unique_ptr<Device> Create(Runtime& runtime);
 
   KolvexDevice(const RuntimeSettings* settings, KolvexEngine& engine) : Device(settings, engine) {}
@@ -37,28 +39,35 @@ class KolvexDevice : public Device {
   bool SupportsFencedExecution() const override { return true; }
   void ExecuteFenced(std::vector<IOBinding> outputs) override;
 
-  // One for each member.
+  // Returns the target kind of each member.
   std::optional<std::vector<uint8_t>> GetSubCommandKinds(
       const dla::CompiledResult& result) const override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<KolvexDevice>(); }
   void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) override;
 
  protected:
+  // Returns false if all inputs have a dynamic shape without elements. There is nothing to run
+  // then.
   bool HasWork(const KolvexCompiledResult& result) const;
-  // Makes what the host wrote visible to the accelerators, or the other way round. False when it
-  // can't. The name is that of who complains.
-  bool SyncInputs(const KolvexCompiledResult& result, std::string_view name = "KolvexDevice");
+  // Makes the inputs that the CPU wrote visible to the accelerators. Returns false and logs a
+  // warning, which begins with `logName`, if that fails.
+  bool SyncInputs(const KolvexCompiledResult& result, std::string_view logName = "KolvexDevice");
+  // The same for the outputs, which accelerators write and the CPU reads.
   bool InvalidateOutputs(const KolvexCompiledResult& result,
-                         std::string_view name = "KolvexDevice");
+                         std::string_view logName = "KolvexDevice");
 
  private:
+  // Tells the driver how fast and how urgent the caller wants the next run to be.
   void SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos);
+  // Reads the time and the bandwidth of each member in the last run.
   void ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos);
+  // Starts a run and fills in the options' fence record, by which the caller waits for its end.
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);
+  // Waits for that run, fetches its outputs and sets the record's status.
   void FinishFenced(KolvexCompiledResult& result, int fence, FenceRecord& record);
 
-  std::vector<IOBinding> fencedOutputs_;
-  std::vector<uint64_t> commandValues_, subCommandValues_;  // used again by each run
+  std::vector<IOBinding> fencedOutputs_;                    // that FinishFenced has to fetch
+  std::vector<uint64_t> commandValues_, subCommandValues_;  // kept to save allocations in each run
 };
 
 }  // namespace quiren::platforms::kolvex::V2_0

@@ -45,15 +45,18 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
     return false;
   }
   if (!result.FitIOShapes()) return false;
+
+  // The bytes that an object needs, or std::nullopt for one that no accelerator can address.
   const auto getSize = [&](const dla::MemoryObject& object) -> std::optional<uint64_t> {
     const qir::Dimensions& current = object.objRuntimeDimensions;
     if (current.empty() || current.IsDynamic()) return std::nullopt;
     const std::optional<qir::Dimensions> dims = object.GetPicture(current);
     if (!dims) return std::nullopt;
+    const uint64_t batch = (*dims)[0], rows = (*dims)[1];
+    const uint64_t columns = AlignTo((*dims)[2], kBlock), channels = AlignTo((*dims)[3], kBlock);
     const qir::Tensor* tensor = result.mTargetData->mGraph->FindTensor(object.objId);
     uint64_t size = qir::GetDataTypeSize(tensor ? tensor->shape.type : object.objDataType);
-    for (const uint64_t extent : {uint64_t{(*dims)[0]}, uint64_t{(*dims)[1]} + extraRows,
-                                  AlignTo((*dims)[2], kBlock), AlignTo((*dims)[3], kBlock)}) {
+    for (const uint64_t extent : {batch, rows + extraRows, columns, channels}) {
       size = llvm::SaturatingMultiply(size, extent);
     }
     return std::in_range<uint32_t>(size) ? std::optional(size) : std::nullopt;
@@ -63,9 +66,10 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
 
 bool HasDriverSystem(compiler::TargetId::Kind kind) {
   using compiler::TargetId;
-  const bool needsSecond =
+  // ZUNA 3.0 and the third generation of the VPU only work with the second accelerator system.
+  const bool needsKolvexV2 =
       kind == TargetId::ZUNA_3_0 || kind == TargetId::VPU || kind == TargetId::VPU_FPU;
-  if (HwConfig::IsKolvexV2() || (HwConfig::IsKolvexV1() && !needsSecond)) return true;
+  if (HwConfig::IsKolvexV2() || (HwConfig::IsKolvexV1() && !needsKolvexV2)) return true;
   LogWarning("{} is not used: this machine lacks the driver system for it",
              TargetId::KindName(kind));
   return false;

@@ -13,18 +13,20 @@
 
 namespace quiren::platforms {
 
-// The sections of a result that runs behind the kernel driver.
+// The sections of a compiled result for an accelerator that gets its work from the kernel driver.
 struct CoupledSections : LoadedSections {
+  // Which results run at the same time, and how they use hardware semaphores.
   std::optional<zuna::DirectCoupleInfo> mDirectCouple;
 };
 
-// An accelerator behind the kernel driver. Its device does all that lies around the work; the work
-// itself goes to the driver with that of its neighbours.
+// The base of devices for accelerators that get their work from the kernel driver. Such a device
+// loads results, adapts them to dynamic shapes and describes their sub-commands. It doesn't run
+// them: neighbouring results are folded into one, which KolvexDevice or MicroPDevice runs.
 class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
  public:
   using KolvexEngine = kolvex::V2_0::KolvexEngine;
 
-  // On an engine of its own, or on that of the runtime.
+  // The device has an engine of its own (first accelerator system), or shares that of the runtime.
   KolvexEngineDevice(const RuntimeSettings* settings, std::unique_ptr<KolvexEngine> engine)
       : Device(settings, std::move(engine)) {}
   KolvexEngineDevice(const RuntimeSettings* settings, KolvexEngine& engine)
@@ -33,26 +35,28 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   KolvexEngine& GetEngine() const { return static_cast<KolvexEngine&>(GetMemoryManager()); }
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
-  // For a result that can't run with its neighbours, which nobody runs then.
+  // Only called for a result that couldn't be folded. Logs an error and returns false.
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
   bool FinishLoading() override { return GetEngine().FlushStaticPools(); }
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
+  // Reads one section into `loaded`.
   static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
-  // None yet, with what the result's sections say.
+  // Returns an empty list of sub-commands with the DirectCoupleInfo from the result's sections.
   static kolvex::SubCommands StartSubCommands(const dla::CompiledResult& result,
                                               quiren::kolvex::DeviceType type);
 
  protected:
-  virtual std::string_view GetHardwareName() const = 0;  // as the log calls it
+  virtual std::string_view GetHardwareName() const = 0;  // for the log
 
-  // Derives the shapes that are open from those of the inputs, and makes room for the objects: in
-  // whole blocks of 16 columns and 16 channels, with `extraRows` behind each picture.
+  // Derives the dynamic dimensions of all tensors from those of the inputs, and makes buffers large
+  // enough for them. Accelerators work in blocks of 16 columns and 16 channels, so both are rounded
+  // up, and each image has `extraRows` rows of padding at its end.
   bool FitObjects(dla::CompiledResult& result, uint32_t extraRows);
 
-  // A sub-command for each code object, with two buffers: what `describe` makes of the size of the
-  // code, and the code.
+  // Returns a sub-command with two buffers for each code object of the result: a record from
+  // Metadata.h, which `describe` returns for the size of the code, and the code itself.
   template <class Describe>
   std::optional<kolvex::SubCommands> DescribeCode(const dla::CompiledResult& result,
                                                   kolvex::KolvexSession& session,
@@ -73,14 +77,16 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   }
 };
 
-// Whether this machine has the driver system that the accelerator works behind. If not, the log
-// says so: what can't run shouldn't become a target, or networks are compiled for it in vain.
+// Returns whether this machine has the accelerator system that devices of this kind need, and logs
+// a warning if not. Such an accelerator must not be registered as a target, since networks would be
+// compiled for it that can't run.
 bool HasDriverSystem(compiler::TargetId::Kind kind);
 
-// The device, or null on a machine without an accelerator system that it can use.
+// Creates a device for an accelerator. Returns nullptr if the machine has no accelerator system.
 template <class DeviceType>
 std::unique_ptr<Device> CreateEngineDevice(Runtime& runtime) {
   using compiler::TargetId;
+  // The accelerator system's own device has to exist before those of its accelerators.
   if (HwConfig::IsKolvexV1()) {
     if (!runtime.GetOrCreateDevice(TargetId::KOLVEX_1_0)) return nullptr;
     auto engine = KolvexEngineDevice::KolvexEngine::Create(&runtime.GetSettings());

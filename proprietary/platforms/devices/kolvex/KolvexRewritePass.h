@@ -9,10 +9,12 @@ class Runtime;
 
 namespace quiren::platforms::kolvex {
 
-// Makes one result of each run of results that the accelerator system works through by itself.
+// Replaces neighbouring results that the accelerator system can run with one command by a single
+// result. It runs while a network is loaded.
 class KolvexRewritePass : public GraphPass {
  public:
-  // Makes one result of a segment's. Null, and the reason in the log, when that can't be done.
+  // Moves the results of a segment out of `results` and returns one result that stands for them.
+  // Returns nullptr and logs the reason if that fails.
   using Fold = std::unique_ptr<dla::CompiledResult> (*)(Runtime& runtime,
                                                         SegmentAnalysis::Results& results,
                                                         const ResultSegment& segment,

@@ -41,16 +41,16 @@ KolvexSession::~KolvexSession() {
 }
 
 template <class Free>
-DriverMemory KolvexSession::Own(void* memory, const char* allocate, const char* free,
-                                Free function) {
+DriverMemory KolvexSession::TakeOwnership(void* memory, const char* allocateName,
+                                          const char* freeName, Free free) {
   if (!memory) {
-    LogError("KolvexEngine::{}() failed", allocate);
+    LogError("KolvexEngine::{}() failed", allocateName);
     return nullptr;
   }
   return DriverMemory(static_cast<uint8_t*>(memory),
-                      [session = shared_from_this(), free, function](void* owned) {
-                        if (function(session->handle_, owned) == 0) return;
-                        LogError("KolvexEngine::{}() failed", free);
+                      [session = shared_from_this(), freeName, free](void* owned) {
+                        if (free(session->handle_, owned) == 0) return;
+                        LogError("KolvexEngine::{}() failed", freeName);
                       });
 }
 
@@ -62,7 +62,7 @@ DriverMemory KolvexSession::AllocateData(uint64_t size, uint32_t alignment, bool
       size > std::numeric_limits<uint32_t>::max()
           ? nullptr
           : library_.kolvexSession_memAlloc(handle_, size, alignment, MemoryType::kPlain, flags);
-  return Own(memory, "MemAlloc", "MemFree", library_.kolvexSession_memFree);
+  return TakeOwnership(memory, "MemAlloc", "MemFree", library_.kolvexSession_memFree);
 }
 
 DriverMemory KolvexSession::AllocateCommandBuffer(uint64_t size) {
@@ -70,18 +70,19 @@ DriverMemory KolvexSession::AllocateCommandBuffer(uint64_t size) {
   void* memory = size > std::numeric_limits<uint32_t>::max()
                      ? nullptr
                      : library_.kolvexSession_cmdBufAlloc(handle_, size, kAlignment);
-  return Own(memory, "CmdBufAlloc", "CmdBufFree", library_.kolvexSession_cmdBufFree);
+  return TakeOwnership(memory, "CmdBufAlloc", "CmdBufFree", library_.kolvexSession_cmdBufFree);
 }
 
 DriverMemory KolvexSession::Import(int fd, uint64_t size) {
   void* memory = size > std::numeric_limits<uint32_t>::max()
                      ? nullptr
                      : library_.kolvexSession_memImport(handle_, fd, size);
-  return Own(memory, "MemImport", "MemUnImport", library_.kolvexSession_memUnImport);
+  return TakeOwnership(memory, "MemImport", "MemUnImport", library_.kolvexSession_memUnImport);
 }
 
 void* KolvexSession::AllocateVlm() {
-  void* memory = library_.kolvexSession_memAlloc(handle_, 0, 0, MemoryType::kVlm, 0);
+  void* memory = library_.kolvexSession_memAlloc(handle_, /*size=*/0, /*alignment=*/0,
+                                                 MemoryType::kVlm, /*flags=*/0);
   if (!memory) LogError("KolvexEngine::MemAlloc() failed");
   return memory;
 }

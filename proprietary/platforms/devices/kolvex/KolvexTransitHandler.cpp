@@ -15,31 +15,36 @@ uint64_t GetObjectAddress(MemoryManager& manager, const dla::CompiledResult& res
 
 bool ShareObject(MemoryManager& writerManager, dla::CompiledResult& writer, uint64_t writtenId,
                  MemoryManager& readerManager, dla::CompiledResult& reader, uint64_t readId) {
-  const dla::BufferRecord& written = writer.mMemoryMap.GetBufferOfObject(writtenId);
-  const dla::BufferRecord& read = reader.mMemoryMap.GetBufferOfObject(readId);
+  const dla::BufferRecord& writtenBuffer = writer.mMemoryMap.GetBufferOfObject(writtenId);
+  const dla::BufferRecord& readBuffer = reader.mMemoryMap.GetBufferOfObject(readId);
   const uint64_t address = GetObjectAddress(writerManager, writer, writtenId);
   const bool isSamePlace =
       address != 0 && address == GetObjectAddress(readerManager, reader, readId);
-  uint8_t* const host = writerManager.GetHostPtr(written.handle);
-  // On the chip each result has contents of its own, but for those that all share.
-  if (!host) return isSamePlace && written.IsSharedOnChip() && read.IsSharedOnChip();
+  uint8_t* const host = writerManager.GetHostPtr(writtenBuffer.handle);
+
+  // Memory on the chip has no address on the host. There the same address leads to other contents
+  // for each result, except in buffers that all results share.
+  if (!host) {
+    return isSamePlace && writtenBuffer.IsSharedOnChip() && readBuffer.IsSharedOnChip();
+  }
   if (isSamePlace) return true;
-  // Other objects in the buffer would move along.
-  if (read.bufferType != dla::BufferType::kInput ||
+
+  // The whole buffer moves, so it may hold nothing but this tensor.
+  if (readBuffer.bufferType != dla::BufferType::kInput ||
       reader.mMemoryMap.GetObject(readId).offsetInBuffer != 0) {
     return false;
   }
   const uint64_t offset = writer.mMemoryMap.GetObject(writtenId).offsetInBuffer;
   const IoBufferDescriptor descriptor =
-      KolvexTransit{.size = static_cast<uint32_t>(written.targetSize - offset),
+      KolvexTransit{.size = static_cast<uint32_t>(writtenBuffer.targetSize - offset),
                     .deviceAddress = address}
           .ToDescriptor();
-  return readerManager.HintFrontendBuffer(read.handle, host + offset, &descriptor,
+  return readerManager.HintFrontendBuffer(readBuffer.handle, host + offset, &descriptor,
                                           sizeof(descriptor));
 }
 
-bool HasOpenShape(const dla::CompiledResult& writer, uint64_t writtenId,
-                  const dla::CompiledResult& reader, uint64_t readId) {
+bool IsTransitDynamic(const dla::CompiledResult& writer, uint64_t writtenId,
+                      const dla::CompiledResult& reader, uint64_t readId) {
   return writer.mMemoryMap.GetObject(writtenId).objGraphDimensions.IsDynamic() ||
          reader.mMemoryMap.GetObject(readId).objGraphDimensions.IsDynamic();
 }
@@ -53,15 +58,17 @@ std::optional<TransitActions> KolvexTransitHandler::MakeTransit(const TransitEnd
   for (const TransitEnd& end : {source, destination}) {
     if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
   }
+
   const uint64_t written = source.entry.mId, read = destination.entry.mId;
-  if (!HasOpenShape(source.result, written, destination.result, read)) {
+  if (!IsTransitDynamic(source.result, written, destination.result, read)) {
     if (!ShareObject(source.memoryManager, source.result, written, destination.memoryManager,
                      destination.result, read)) {
       return std::nullopt;
     }
     return TransitActions{};
   }
-  // Its buffer may still move, so that comes when the shapes are known.
+  // The writer's buffer moves when an inference needs a larger one, so KolvexDevice shares the
+  // memory once the shapes are known. Until then only the shape is handed on.
   return TransitActions{nullptr,
                         [&writer = source.result, &reader = destination.result, written, read] {
                           reader.SetObjectRuntimeDims(read, writer.GetObjectRuntimeDims(written));

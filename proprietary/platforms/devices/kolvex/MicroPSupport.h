@@ -8,10 +8,11 @@ struct CompiledResult;
 
 namespace quiren::platforms::kolvex {
 
-// Whether the accelerator system takes work for devices of the kind.
+// Returns whether the accelerator system can run results of this target kind (TargetId::Kind).
 bool IsMicroPSupported(uint8_t kind);
 
-// Whether it runs the result, together with its neighbours: all of its shapes are known before.
+// Returns whether the accelerator system can run the result in one command with its neighbours. It
+// can't if the shape of an output is known only after the result has run.
 bool IsMicroPSupported(const dla::CompiledResult& result);
 
 }  // namespace quiren::platforms::kolvex

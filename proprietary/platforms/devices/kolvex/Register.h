@@ -2,7 +2,8 @@
 
 namespace quiren::kolvex {
 
-// The devices of the accelerator system.
+// Registers the device that runs the commands of the second accelerator system, if the device
+// configuration lists that system.
 void Register();
 
 }  // namespace quiren::kolvex

@@ -18,29 +18,37 @@ SegmentAnalysis::SegmentAnalysis(const Results& results)
 }
 
 void SegmentAnalysis::FindSegments() {
-  std::vector<size_t> waitsFor(results_.size());
+  // How many results each one reads from that aren't in a segment yet.
+  std::vector<size_t> missingInputs(results_.size());
   for (const auto& readers : readers_) {
-    for (const uint32_t reader : readers) ++waitsFor[reader];
+    for (const uint32_t reader : readers) ++missingInputs[reader];
   }
-  std::set<uint32_t> ready[2];  // by whether they can be folded
+
+  // Results whose inputs are all in segments: in ready[true] those that can be folded.
+  std::set<uint32_t> ready[2];
   const auto add = [&](uint32_t position) {
     ready[IsMicroPSupported(*results_[position])].insert(position);
   };
   for (uint32_t i = 0; i < results_.size(); ++i) {
-    if (waitsFor[i] == 0) add(i);
+    if (missingInputs[i] == 0) add(i);
   }
-  // All that run by themselves, then all that can be folded, and so on: so the latter gather.
+
+  // Takes as many results of one sort as possible before it turns to the other sort, so that there
+  // are few commands, with many results each.
   while (!ready[false].empty() || !ready[true].empty()) {
     for (const bool isFolded : {false, true}) {
       while (!ready[isFolded].empty()) {
         const uint32_t next = ready[isFolded].extract(ready[isFolded].begin()).value();
-        const bool joins = isFolded && !segments_.empty() && segments_.back().isFolded &&
-                           results_[segments_.back().results.back()]->GetDeviceGroup() ==
-                               results_[next]->GetDeviceGroup();
-        if (!joins) segments_.push_back({{}, isFolded});
+
+        // Only results of the same device group can be in one command.
+        const bool joinsLastSegment = isFolded && !segments_.empty() && segments_.back().isFolded &&
+                                      results_[segments_.back().results.back()]->GetDeviceGroup() ==
+                                          results_[next]->GetDeviceGroup();
+        if (!joinsLastSegment) segments_.push_back({{}, isFolded});
         segments_.back().results.push_back(next);
+
         for (const uint32_t reader : readers_[next]) {
-          if (--waitsFor[reader] == 0) add(reader);
+          if (--missingInputs[reader] == 0) add(reader);
         }
       }
     }
@@ -65,10 +73,11 @@ dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis,
   const auto append = [](dla::IOOpndMap& merged, const dla::IOOpndMap& operands, auto isInner) {
     for (const auto& [link, entries] : operands) {
       if (dla::IsTransitLink(link) && isInner(link)) continue;
-      auto& all = merged[link];
-      all.insert(all.end(), entries.begin(), entries.end());
+      auto& mergedEntries = merged[link];
+      mergedEntries.insert(mergedEntries.end(), entries.begin(), entries.end());
     }
   };
+
   dla::IOOpndToTensorMap merged;
   for (const uint32_t member : members) {
     const dla::IOOpndToTensorMap& operands = analysis.GetResult(member).mIOOpndToTensorMap;

@@ -12,15 +12,16 @@ struct CompiledResult;
 
 namespace quiren::platforms::kolvex {
 
-// What the driver gets for one result.
+// What the kernel driver gets to run one compiled result: one or more sub-commands.
 struct SubCommands {
   struct Buffer {
-    DriverMemory memory;  // without an owner where somebody else keeps it
+    DriverMemory memory;  // or a Borrow() of memory that the device keeps
     quiren::kolvex::Direction direction;
   };
 
   quiren::kolvex::DeviceType type;
-  std::vector<std::vector<Buffer>> buffers = {};  // for each sub-command
+  std::vector<std::vector<Buffer>> buffers = {};  // those of each sub-command
+  // With which results this one runs in parallel, and how it uses hardware semaphores.
   zuna::DirectCoupleInfo couple = {};
 };
 
@@ -28,7 +29,8 @@ struct SubCommands {
 class SubCommandSource {
  public:
   virtual ~SubCommandSource() = default;
-  // Called once the result is loaded. Nothing, and the reason in the log, when it can't run.
+  // Called once, when the result is loaded. Returns std::nullopt and logs the reason if the result
+  // can't run.
   virtual std::optional<SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      KolvexSession& session) = 0;
 };

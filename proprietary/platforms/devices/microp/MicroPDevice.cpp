@@ -10,7 +10,8 @@
 namespace quiren::platforms::kolvex::V1_0 {
 namespace {
 
-MicroPResult& Fold(dla::CompiledResult& result) { return static_cast<MicroPResult&>(result); }
+// This device only gets results that KolvexRewritePass has folded.
+MicroPResult& AsFolded(dla::CompiledResult& result) { return static_cast<MicroPResult&>(result); }
 
 }  // namespace
 
@@ -28,7 +29,7 @@ std::unique_ptr<Device> MicroPDevice::Create(Runtime& runtime) {
 
 void MicroPDevice::MapDeviceMemory(dla::CompiledResult& compiled) {
   KolvexDevice::MapDeviceMemory(compiled);
-  MicroPResult& result = Fold(compiled);
+  MicroPResult& result = AsFolded(compiled);
   for (MicroPResult::SplitCode& split : result.splitCodes) {
     for (size_t core = 0; core < split.bindings.size(); ++core) {
       split.memoryMap.MapMovedBuffers(
@@ -49,7 +50,7 @@ bool MicroPDevice::IsIntact(const MicroPResult& result, bool hasRun) const {
 }
 
 void MicroPDevice::SendParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const {
-  constexpr uint8_t kFastAnswer = 1;
+  constexpr uint8_t kFastAnswer = 1;  // a value of QuirenPreference
   const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
   ImageHeader& header = result.GetHeader();
   header.deadline = model.Deadline;
@@ -57,14 +58,15 @@ void MicroPDevice::SendParameters(const MicroPResult& result, const SubgraphQoSI
   header.priority = model.Priority;
   header.processId = static_cast<uint16_t>(model.ProcessId);
   if (model.Preference == kFastAnswer) header.flags = ImageHeader::kPrefersSpeed;
+
   if (qos.subCommands.size() != result.subCommands.size()) return;
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
-    const SubCmdQoSInfo& own = qos.subCommands[i];
+    const SubCmdQoSInfo& request = qos.subCommands[i];
     SubCommandHeader& subCommand = result.GetSubCommand(i);
-    subCommand.suggestedTime = own.suggestedTime;
-    subCommand.executionTime = static_cast<uint32_t>(own.executionTime);
-    subCommand.boostValue = own.boostValue;
-    subCommand.bandwidth = own.bandwidth;
+    subCommand.suggestedTime = request.suggestedTime;
+    subCommand.executionTime = static_cast<uint32_t>(request.executionTime);
+    subCommand.boostValue = request.boostValue;
+    subCommand.bandwidth = request.bandwidth;
   }
 }
 
@@ -78,9 +80,11 @@ bool MicroPDevice::Run(const MicroPResult& result) {
 
 bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
-  MicroPResult& result = Fold(compiled);
+  MicroPResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
   if (!IsIntact(result, /*hasRun=*/false)) return false;
+
+  // Times and flags are still those of the last run.
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
     result.GetSubCommand(i).driverTime = result.GetSubCommand(i).executionTime = 0;
   }
@@ -96,7 +100,7 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
     hasSucceeded = Run(result);
   }
   if (!IsIntact(result, /*hasRun=*/true)) return false;
-  if (!IsPerOpProfileEnabled()) ReportSubCommands(result);
+  if (!IsPerOpProfileEnabled()) ReportSubCommands(result);  // RunStepByStep reports by itself
 
   hasSucceeded &= InvalidateOutputs(result, "KolvexEngine");
   if (!hasSucceeded) options.Report(kStatusFailed);
@@ -110,6 +114,8 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
     default:
       break;
   }
+
+  // Tell the caller what the MicroP has measured.
   if (qos && qos->subCommands.size() == result.subCommands.size()) {
     for (size_t i = 0; i < result.subCommands.size(); ++i) {
       const SubCommandHeader& subCommand = result.GetSubCommand(i);

@@ -19,14 +19,21 @@ namespace {
 using quiren::kolvex::DeviceType;
 namespace multicore = zuna::V1_X::multicore;
 
-// How many ZUNA cores the options ask for. The MicroP knows of two.
+constexpr uint32_t kMaxCores = 2;  // how many ZUNA cores the MicroP can let work together
+
+// The alignment of an image's parts, in bytes.
+constexpr uint32_t kRecordAlignment = 8, kEdmaCodeAlignment = 16, kZunaCodeAlignment = 64;
+constexpr uint32_t kVpuStreamAlignment = 4096;
+
+// How many ZUNA cores the caller's options ask for, as far as the MicroP supports it.
 uint32_t GetRequestedCores(Runtime& runtime) {
   const ParsedOptions& options = runtime.GetOptions();
   const uint32_t cores = options.Given("num-zuna") ? *options.Get<uint8_t>("num-zuna")
                                                    : runtime.GetSettings().coreMode;
-  return std::clamp(cores, 1u, 2u);
+  return std::clamp(cores, 1u, kMaxCores);
 }
 
+// Makes the image of a folded result.
 class ImageBuilder {
  public:
   ImageBuilder(Runtime& runtime, const ResultSegment& segment, const SegmentAnalysis& analysis,
@@ -34,55 +41,64 @@ class ImageBuilder {
       : segment_(segment),
         analysis_(analysis),
         folded_(folded),
-        hasTwoCores_(folded.instance->GetCoreCount(DeviceType::kZuna) >= 2),
+        hasTwoCores_(folded.instance->GetCoreCount(DeviceType::kZuna) >= kMaxCores),
         requestedCores_(GetRequestedCores(runtime)) {}
 
   bool Build() {
+    constexpr size_t kUnusedBytes = 16;  // behind the offsets of the sub-commands
     const size_t count = folded_.members.size();
     ImageHeader header;
     header.subCommandCount = static_cast<uint32_t>(count);
-    image_.Add(sizeof(header), 1);
-    const uint32_t pointers = image_.Add(count * sizeof(uint32_t) + 16, 1);
+    image_.Add(sizeof(header), /*alignment=*/1);
+    const uint32_t headerOffsets =
+        image_.Add(count * sizeof(uint32_t) + kUnusedBytes, /*alignment=*/1);
+
+    // All headers come first, then the code.
     std::vector<Work> works;
     for (size_t i = 0; i < count; ++i) {
-      std::optional<Work> work = Describe(i);
+      std::optional<Work> work = DescribeMember(i);
       if (!work) {
         const std::string_view name =
             compiler::TargetId::KindName(folded_.members[i].result->GetTargetKind());
         LogError("Failed to build Kolvex {} sub command.", name.substr(0, name.find('_')));
         return false;
       }
-      image_.Write(pointers + i * sizeof(uint32_t), work->header);
+      image_.Write(headerOffsets + i * sizeof(uint32_t), work->header);
       folded_.subCommands.push_back(work->header);
       works.push_back(std::move(*work));
     }
-    for (size_t i = 0; i < count; ++i) AddParts(i, works[i]);
+    for (size_t i = 0; i < count; ++i) AddCode(i, works[i]);
+
     header.cores = ChooseCores();
     AddDependencies(header);
     image_.Write(0, header);
+
     if (!PlaceImage()) return false;
     for (size_t i = 0; i < count; ++i) {
-      if (!BindCode(i, works[i])) return false;
+      if (!UseCodeInImage(i, works[i])) return false;
     }
     return true;
   }
 
  private:
+  // What the image has for one member.
   struct Work {
-    uint32_t header = 0;  // its offset
+    uint32_t header = 0;  // the offset of its SubCommandHeader
     DeviceType type = {};
-    std::vector<uint8_t> metadata = {};  // what the accelerator itself gets besides its code
+    std::vector<uint8_t> metadata = {};  // the record from Metadata.h, if the accelerator has one
     std::span<const uint8_t> code = {};
-    std::optional<multicore::TwoCoreCode> split = {};
-    uint32_t codeOffset = 0;
+    std::optional<multicore::TwoCoreCode> split = {};  // the same code for two ZUNA cores
+    uint32_t codeOffset = 0;                           // of `code` in the image
   };
 
-  // Adds the header, and finds out what it will lead to.
-  std::optional<Work> Describe(size_t i) {
+  // Adds the header of a member, with room for the fields behind it, and collects what the image
+  // needs besides. Returns std::nullopt if the member can't run.
+  std::optional<Work> DescribeMember(size_t i) {
     const auto& [member, device] = folded_.members[i];
     Work work;
     size_t fields = 0;
     if (auto* vpu = dynamic_cast<platforms::vpu::VPUDeviceBase*>(device)) {
+      // The VPU's own driver has prepared a stream with everything that the VPU needs.
       const auto requests = vpu->GetPreparedRequests(*member);
       if (requests.empty() || requests.front().empty()) {
         LogError("VPUCommandMeta: Failed to get prepared VPU Commands");
@@ -93,6 +109,7 @@ class ImageBuilder {
       work.code = requests.front();
       fields = sizeof(VpuFields);
     } else {
+      // ZUNA and the copy engine need their code and a record about it.
       auto* source = dynamic_cast<SubCommandSource*>(device);
       if (!source) {
         LogError("Unsupported target kind {}", uint8_t{member->GetTargetKind()});
@@ -100,31 +117,37 @@ class ImageBuilder {
       }
       const std::optional<SubCommands> commands =
           source->MakeSubCommands(*member, *folded_.engine.GetSession());
-      // Code that was split while compiling is for a later accelerator system.
+      // Code that the compiler has split for several cores needs the second accelerator system.
       if (!commands || commands->buffers.size() != 1) return std::nullopt;
+
       work.type = commands->type;
       const bool isZuna = work.type == DeviceType::kZuna;
-      const uint8_t* metadata = commands->buffers[0][0].memory.get();
+      const uint8_t* metadata = commands->buffers[0][kMetadataBuffer].memory.get();
       work.metadata.assign(metadata, metadata + (isZuna ? sizeof(quiren::kolvex::Zuna1Metadata)
                                                         : sizeof(quiren::kolvex::EdmaMetadata)));
       const dla::BufferRecord& buffer =
           member->mMemoryMap.GetBufferOfObject(member->GetCodeObjectId(0));
-      work.code = {commands->buffers[0][1].memory.get(), static_cast<size_t>(buffer.targetSize)};
+      work.code = {commands->buffers[0][kCodeBuffer].memory.get(),
+                   static_cast<size_t>(buffer.targetSize)};
       fields = isZuna ? sizeof(ZunaFields) : sizeof(EdmaFields);
-      if (isZuna) work.split = Split(*member, device->GetMemoryManager(), work.code);
+      if (isZuna) work.split = SplitForTwoCores(*member, device->GetMemoryManager(), work.code);
     }
+
     const V2_0::KolvexCommand::VlmUse vlm = V2_0::GetVlmUse(*member, i);
     work.header =
         image_.AddRecord(SubCommandHeader{.type = work.type,
                                           .vlmUsage = static_cast<uint32_t>(vlm.size),
                                           .vlmContext = static_cast<uint32_t>(vlm.context)},
                          alignof(uint32_t));
-    image_.Add(fields, 1);
+    image_.Add(fields, /*alignment=*/1);
     return work;
   }
 
-  std::optional<multicore::TwoCoreCode> Split(dla::CompiledResult& member, MemoryManager& manager,
-                                              std::span<const uint8_t> code) {
+  // Divides the code of a ZUNA member between two cores. Returns std::nullopt if that isn't wanted
+  // or can't be done.
+  std::optional<multicore::TwoCoreCode> SplitForTwoCores(dla::CompiledResult& member,
+                                                         MemoryManager& manager,
+                                                         std::span<const uint8_t> code) {
     if (requestedCores_ == 1 || !hasTwoCores_) return std::nullopt;
     const auto* sections =
         static_cast<const zuna_linux::ZUNALoadedSections*>(member.mTargetData.get());
@@ -132,7 +155,7 @@ class ImageBuilder {
     auto split = multicore::Remap(code, member.mCodeInfoTable[0].mBindings, member.mMemoryMap,
                                   hasSchedule ? &*sections->mSchedule : nullptr);
     if (!split) return std::nullopt;
-    // New buffers stand behind those of the member.
+    // The new map begins with the member's buffers. Those behind them are new.
     std::vector<dla::BufferRecord>& buffers = split->memoryMap.mBufferMap;
     for (size_t i = member.mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
       if (AllocateFrom(manager, buffers[i], &member)) continue;
@@ -142,50 +165,54 @@ class ImageBuilder {
     return split;
   }
 
-  void AddParts(size_t i, Work& work) {
+  // Adds the code of a member, and fills in the fields behind its header.
+  void AddCode(size_t i, Work& work) {
     const uint32_t fields = work.header + sizeof(SubCommandHeader);
     switch (work.type) {
       case DeviceType::kVpu: {
-        constexpr uint32_t kPage = 4096;
-        const uint32_t stream = image_.Add(work.code, kPage);
+        const uint32_t stream = image_.Add(work.code, kVpuStreamAlignment);
         image_.Write(fields, VpuFields{static_cast<uint32_t>(work.code.size()), stream});
         break;
       }
       case DeviceType::kEdma: {
-        const uint32_t record = image_.Add(std::span<const uint8_t>(work.metadata), 8);
-        work.codeOffset = image_.Add(work.code, 16);
-        image_.WriteAddress(record + kCodeAddress, work.codeOffset);
+        const uint32_t record =
+            image_.Add(std::span<const uint8_t>(work.metadata), kRecordAlignment);
+        work.codeOffset = image_.Add(work.code, kEdmaCodeAlignment);
+        image_.WriteAddress(record + kCodeAddressOffset, work.codeOffset);
         image_.Write(fields, EdmaFields{static_cast<uint32_t>(work.metadata.size()), record,
                                         work.codeOffset});
         break;
       }
       default:
-        AddZuna(i, work, fields);
+        AddZunaCode(i, work, fields);
     }
   }
 
-  void AddZuna(size_t i, Work& work, uint32_t position) {
+  // Adds the code for one core and that for two, and writes ZunaFields to `fieldsOffset`.
+  void AddZunaCode(size_t i, Work& work, uint32_t fieldsOffset) {
     ZunaFields fields = {.recordSize = sizeof(quiren::kolvex::Zuna1Metadata)};
-    const auto add = [&](size_t k, std::span<const uint8_t> code) {
+    const auto addPiece = [&](size_t k, std::span<const uint8_t> code) {
       quiren::kolvex::Zuna1Metadata metadata = {
           .codeSize = static_cast<uint32_t>(code.size()),
           .commandCount = static_cast<uint32_t>(code.size() / sizeof(zuna1::CommandRecord))};
-      fields.records[k] = image_.AddRecord(metadata, 8);
-      fields.codes[k] = image_.Add(code, 64);
+      fields.records[k] = image_.AddRecord(metadata, kRecordAlignment);
+      fields.codes[k] = image_.Add(code, kZunaCodeAlignment);
       image_.Write(fields.records[k], fields.codes[k]);
-      image_.WriteAddress(fields.records[k] + kCodeAddress, fields.codes[k]);
+      image_.WriteAddress(fields.records[k] + kCodeAddressOffset, fields.codes[k]);
     };
-    add(0, work.code);
+    addPiece(0, work.code);
     work.codeOffset = fields.codes[0];
-    for (size_t core = 0; core < 2; ++core) {
+    for (size_t core = 0; core < kMaxCores; ++core) {
       if (!work.split) {
-        add(core + 1, {});
+        addPiece(core + 1, {});
         continue;
       }
-      add(core + 1, work.split->cores[core].GetBytes());
+      addPiece(core + 1, work.split->cores[core].GetBytes());
     }
-    image_.Write(position, fields);
+    image_.Write(fieldsOffset, fields);
     if (!work.split) return;
+
+    // Before each run, MicroPDevice writes the addresses of buffers into the code for two cores.
     auto& [cores, map] = *work.split;
     const auto& [member, device] = folded_.members[i];
     auto* memory = static_cast<V2_0::KolvexEngine*>(&device->GetMemoryManager());
@@ -196,36 +223,40 @@ class ImageBuilder {
                                   {fields.codes[1], fields.codes[2]}});
   }
 
+  // Two cores only work together if the code of all ZUNA members could be split.
   uint32_t ChooseCores() const {
     if (!hasTwoCores_ || requestedCores_ == 1) return ImageHeader::kOneCore;
     const auto isZuna = [](const auto& member) {
       return member.result->GetTargetKind() >= compiler::TargetId::ZUNA_1_5 &&
              member.result->GetTargetKind() <= compiler::TargetId::ZUNA_2_1;
     };
-    const size_t zunas = std::ranges::count_if(folded_.members, isZuna);
-    if (zunas == folded_.splitCodes.size()) return ImageHeader::kTwoCores;
+    const size_t zunaMembers = std::ranges::count_if(folded_.members, isZuna);
+    if (zunaMembers == folded_.splitCodes.size()) return ImageHeader::kTwoCores;
     LogWarning("Force dual core mode is cancelled since the model can't be splitted.");
     return ImageHeader::kOneCore;
   }
 
+  // Adds the two tables that tell which members wait for which, see ImageHeader.
   void AddDependencies(ImageHeader& header) {
     const std::vector<uint32_t>& members = segment_.results;
-    std::vector<uint32_t> successors, counts(members.size());
+    std::vector<uint32_t> successors, predecessorCounts(members.size());
     for (const uint32_t position : members) {
-      const size_t total = successors.size();
+      const size_t countPosition = successors.size();
       successors.push_back(0);
       for (const uint32_t reader : analysis_.GetReaders(position)) {
-        const size_t j = std::ranges::find(members, reader) - members.begin();
-        if (j == members.size()) continue;
-        successors.push_back(static_cast<uint32_t>(j));
-        ++successors[total];
-        ++counts[j];
+        const size_t successor = std::ranges::find(members, reader) - members.begin();
+        if (successor == members.size()) continue;  // it belongs to another segment
+        successors.push_back(static_cast<uint32_t>(successor));
+        ++successors[countPosition];
+        ++predecessorCounts[successor];
       }
     }
-    header.successors = image_.Add(std::span<const uint32_t>(successors), 8);
-    header.predecessorCounts = image_.Add(std::span<const uint32_t>(counts), 8);
+    header.successors = image_.Add(std::span<const uint32_t>(successors), kRecordAlignment);
+    header.predecessorCounts =
+        image_.Add(std::span<const uint32_t>(predecessorCounts), kRecordAlignment);
   }
 
+  // Copies the finished image into memory that the MicroP can read.
   bool PlaceImage() {
     folded_.imageSize = image_.bytes.size();
     folded_.image = AllocateImage(folded_.instance, folded_.imageSize);
@@ -235,9 +266,10 @@ class ImageBuilder {
     return true;
   }
 
-  // From now on the member's device finds the commands in the image. Those of the VPU stay where
-  // its stream looks for them.
-  bool BindCode(size_t i, const Work& work) {
+  // Makes the member's code buffer refer to the code in the image, so that addresses which its
+  // device writes there reach the MicroP. A VPU member keeps its buffer: the stream in the image
+  // refers to it.
+  bool UseCodeInImage(size_t i, const Work& work) {
     if (work.type == DeviceType::kVpu) return true;
     const auto& [member, device] = folded_.members[i];
     const IoBufferDescriptor descriptor =
@@ -249,8 +281,10 @@ class ImageBuilder {
         folded_.GetImage() + work.codeOffset, &descriptor, sizeof(descriptor));
   }
 
-  // Where metadata has the device address of the code.
-  static constexpr uint32_t kCodeAddress = 12;
+  // The buffers of a sub-command of ZUNA or the copy engine, see KolvexEngineDevice::DescribeCode.
+  static constexpr size_t kMetadataBuffer = 0, kCodeBuffer = 1;
+  // The offset of the code's device address in a record from Metadata.h.
+  static constexpr uint32_t kCodeAddressOffset = 12;
 
   const ResultSegment& segment_;
   const SegmentAnalysis& analysis_;
@@ -266,6 +300,7 @@ MicroPResult::MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver)
     : KolvexCompiledResult(compiler::TargetId::KOLVEX_1_0, memory), instance(std::move(driver)) {}
 
 MicroPResult::~MicroPResult() {
+  // The buffers that only the code for two cores uses. All others belong to the members.
   for (const SplitCode& split : splitCodes) {
     const std::vector<dla::BufferRecord>& buffers = split.memoryMap.mBufferMap;
     for (size_t i = split.member->mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {

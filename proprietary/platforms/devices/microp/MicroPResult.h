@@ -10,16 +10,19 @@
 
 namespace quiren::platforms::kolvex::V1_0 {
 
-// Several results that the MicroP works through by itself, from one image. The commands of ZUNA and
-// of the copy engine lie in it: their results' own command buffers are views of the image.
+// Several compiled results, the members, that the MicroP runs from one image. The code of ZUNA and
+// of the copy engine only exists in the image: the members' own code buffers refer to it, so that
+// their devices can still write addresses into the code.
 struct MicroPResult : V2_0::KolvexCompiledResult {
-  // The code of a member for each of two cores.
+  // The code of a ZUNA member for two cores that share the work.
   struct SplitCode {
     dla::CompiledResult* member;
     V2_0::KolvexEngine* memory;
-    dla::MemoryMap memoryMap;  // some tensors lie elsewhere than for one core
-    std::array<dla::BindingList, 2> bindings;
-    std::array<uint32_t, 2> offsets = {};
+    // The member's map for two cores: some tensors lie in other buffers than for one core. Its
+    // first buffers are the member's own.
+    dla::MemoryMap memoryMap;
+    std::array<dla::BindingList, 2> bindings;  // the addresses in the code of each core
+    std::array<uint32_t, 2> offsets = {};      // of the code of each core in the image
   };
 
   MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver);
@@ -38,7 +41,7 @@ struct MicroPResult : V2_0::KolvexCompiledResult {
   std::vector<SplitCode> splitCodes;
 };
 
-// For KolvexRewritePass.
+// Replaces the results of a segment by one MicroPResult. For KolvexRewritePass, see its Fold.
 std::unique_ptr<dla::CompiledResult> BuildMicroPResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,

@@ -16,28 +16,34 @@ using quiren::kolvex::DeviceType;
 using quiren::kolvex::Zuna1Metadata;
 using zuna1::CommandRecord;
 
+// The name for commands that the compiler has added by itself.
 constexpr char kNoOperation[] = "Data Conversion/Relayout Opt";
 
 void Report(const SubCommandHeader& subCommand, uint32_t command, const std::string& location) {
   const uint32_t subgraph = util::Profiler::graph_index;
-  const double driver = subCommand.driverTime / 1000.0, own = subCommand.executionTime / 1000.0;
+  constexpr double kMicrosecondsPerMillisecond = 1000;
+  const double driverTime = subCommand.driverTime / kMicrosecondsPerMillisecond;
+  const double executionTime = subCommand.executionTime / kMicrosecondsPerMillisecond;
   switch (subCommand.type) {
     case DeviceType::kZuna:
-      return DriverTimeProfiler("ZUNA").Record(location, subgraph, command, driver, own);
+      return DriverTimeProfiler("ZUNA").Record(location, subgraph, command, driverTime,
+                                               executionTime);
     case DeviceType::kVpu:
-      return DriverTimeProfiler("VPU").Record(location, subgraph, command, driver, own);
+      return DriverTimeProfiler("VPU").Record(location, subgraph, command, driverTime,
+                                              executionTime);
     case DeviceType::kEdma: {
       const std::string fallback = std::string("location#N/A: ") + kNoOperation;
       return DriverTimeProfiler("EDMA").Record(
           IsPerOpProfileEnabled() && location.empty() ? fallback : location, subgraph, command,
-          driver, own);
+          driverTime, executionTime);
     }
     default:
       LogError("Only support profiling for ZUNA/VPU/EDMA\n");
   }
 }
 
-// "location#12#13: conv_a + relu_b" for the operations that these commands carry out.
+// Returns a text like "location#12#13: conv_a + relu_b" for the operations of the model that
+// `count` commands carry out, from `first` on. It is empty if `origins` is null.
 std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t count) {
   if (!origins) return "";
   std::string numbers = "location", names;
@@ -56,15 +62,17 @@ std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t cou
   return numbers + ": " + names;
 }
 
+// Returns which operations of the model a member's commands come from, or nullptr if it wasn't
+// compiled with that information.
 const OpOriginMap* GetOrigins(const dla::CompiledResult& member) {
   return member.mTargetData && member.mTargetData->mOpOrigins ? &*member.mTargetData->mOpOrigins
                                                               : nullptr;
 }
 
-// Runs one member alone.
-class Steps {
+// Runs the steps of one member.
+class MemberSteps {
  public:
-  Steps(const MicroPResult& result, size_t member, llvm::function_ref<bool()> run)
+  MemberSteps(const MicroPResult& result, size_t member, llvm::function_ref<bool()> run)
       : result_(result), member_(member), run_(run), subCommand_(result.GetSubCommand(member)) {}
 
   bool Run() {
@@ -74,6 +82,8 @@ class Steps {
     auto* commands = reinterpret_cast<CommandRecord*>(result_.GetImage() + fields.codes[0]);
     const uint32_t total = metadata.commandCount;
     if (total == 0) return RunCommands(0, 0);
+
+    // A command that doesn't end its group only works together with the next one.
     for (uint32_t first = 0, count; first < total; first += count) {
       count = commands[first].Get(zuna1::Field::endsGroup) || first + 1 == total ? 1 : 2;
       for (uint32_t i = first; i < first + count; ++i) {
@@ -86,9 +96,10 @@ class Steps {
     return true;
   }
 
-  uint32_t driverTime = 0, executionTime = 0;  // of all commands
+  uint32_t driverTime = 0, executionTime = 0;  // of all steps, in microseconds
 
  private:
+  // Runs one step and reports it. `count` is 0 for a member that runs as a whole.
   bool RunCommands(uint32_t first, uint32_t count) {
     const dla::CompiledResult& member = *result_.members[member_].result;
     const std::string location = GetLocation(GetOrigins(member), first, std::max(count, 1u));
@@ -108,12 +119,14 @@ class Steps {
     Report(subCommand_, first, location);
     if (subCommand_.type == DeviceType::kVpu) {
       static_cast<const vpu::VPUDeviceBase*>(result_.members[member_].device)
-          ->ReportTimes(member, uint64_t{subCommand_.executionTime} * 1000);
+          ->ReportTimes(member, uint64_t{subCommand_.executionTime} * kNanosecondsPerMicrosecond);
     }
     driverTime += subCommand_.driverTime;
     executionTime += subCommand_.executionTime;
     return hasSucceeded;
   }
+
+  static constexpr uint64_t kNanosecondsPerMicrosecond = 1000;
 
   const MicroPResult& result_;
   const size_t member_;
@@ -133,11 +146,12 @@ void ReportSubCommands(const MicroPResult& result) {
 
 bool RunStepByStep(const MicroPResult& result, llvm::function_ref<bool()> run) {
   uint8_t* const image = result.GetImage();
-  const std::vector<uint8_t> before(image, image + result.imageSize);
+  const std::vector<uint8_t> originalImage(image, image + result.imageSize);
+
+  // In each step the image has a single sub-command, which waits for no other.
   ImageHeader& header = result.GetHeader();
   header.subCommandCount = 1;
   header.cores = ImageHeader::kOneCore;
-  // Nobody waits for anybody.
   image[header.successors] = image[header.predecessorCounts] = 0;
 
   std::vector<std::pair<uint32_t, uint32_t>> times;
@@ -145,18 +159,23 @@ bool RunStepByStep(const MicroPResult& result, llvm::function_ref<bool()> run) {
   for (size_t i = 0; i < result.subCommands.size() && hasSucceeded; ++i) {
     if (i > 0) ++util::Profiler::graph_index;
     std::memcpy(image + sizeof(ImageHeader), &result.subCommands[i], sizeof(uint32_t));
-    // What one step leaves on the chip is for the next; the contexts of members end with a run.
-    constexpr uint32_t kShared = 1;
+
+    // A step may need what an earlier one has left in the memory on the chip. The contents of a
+    // member's own context would be lost after each run, those of context 0 and 1 aren't.
+    constexpr uint32_t kSharedContext = 1;
     uint32_t& context = result.GetSubCommand(i).vlmContext;
-    if (context != kShared) context = 0;
-    Steps steps(result, i, run);
+    if (context != kSharedContext) context = 0;
+
+    MemberSteps steps(result, i, run);
     hasSucceeded = steps.Run();
     times.emplace_back(steps.driverTime, steps.executionTime);
   }
-  // Whoever wrote over the image has to be noticed.
+
+  // The caller still has to see how the last step ended, and by the magic number whether something
+  // has written over the image.
   const uint64_t magic = header.magic;
   const uint32_t flags = header.flags;
-  std::memcpy(image, before.data(), before.size());
+  std::memcpy(image, originalImage.data(), originalImage.size());
   header.magic = magic;
   header.flags = flags;
   for (size_t i = 0; i < times.size(); ++i) {

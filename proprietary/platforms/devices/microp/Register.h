@@ -2,7 +2,7 @@
 
 namespace quiren::microp {
 
-// Where the device configuration lists the first accelerator system.
+// Registers the MicroP's device, if the device configuration lists the first accelerator system.
 void Register();
 
 }  // namespace quiren::microp

@@ -22,8 +22,9 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
       {function, label, "NEON Device Status (LEVEL 2)", /*per_inference=*/true});
 }
 
-// Nothing for a record without a type, or of a size that no memory has.
+// Returns std::nullopt if the tensor's type is unknown, or if its size has more than 64 bits.
 std::optional<uint64_t> GetByteSize(const NeonTensor& tensor) {
+  // By NeonDataType, in bytes.
   constexpr uint8_t kElementSizes[] = {4, 4, 4, 4, 4, 1, 1, 2, 2, 1, 2, 1, 2, 1, 1};
   const auto type = static_cast<uint32_t>(tensor.dataType);
   if (type >= std::size(kElementSizes)) return std::nullopt;
@@ -34,7 +35,7 @@ std::optional<uint64_t> GetByteSize(const NeonTensor& tensor) {
   return size;
 }
 
-// The bytes of the device's buffers.
+// Tells whether an address lies in one of the result's buffers.
 class MappedMemory {
  public:
   MappedMemory(const dla::MemoryMap& map, MemoryManager& manager) {
@@ -54,7 +55,7 @@ class MappedMemory {
   }
 
  private:
-  std::map<uint64_t, uint64_t> sizes_;  // by address
+  std::map<uint64_t, uint64_t> sizes_;  // of the buffers, by address
 };
 
 }  // namespace
@@ -75,6 +76,7 @@ std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledRes
   uint64_t libraryVersion = 0;
   if (library_.ValidateCompatibility(driver_, dlaVersion, &libraryVersion)) return std::nullopt;
 
+  // Bits 32 to 39 of a version say if it is for 32-bit or 64-bit programs.
   std::string message;
   const auto getBitWidth = [](uint64_t version) { return version >> 32 & 0xFF; };
   const uint64_t width = getBitWidth(dlaVersion), libraryWidth = getBitWidth(libraryVersion);
@@ -125,7 +127,7 @@ bool NEONDevice::CheckOperands(const DecodedCommands& commands,
   const dla::MemoryMap& map = result.mMemoryMap;
   const MappedMemory memory(map, GetMemoryManager());
   for (const NeonTensorDesc& tensor : commands.tensors) {
-    if (tensor.lifetime == NeonLifetime::TEMP) continue;
+    if (tensor.lifetime == NeonLifetime::TEMP) continue;  // the library allocates it
     const std::optional<uint64_t> size = GetByteSize(tensor);
     if (!size) return false;
     if (tensor.lifetime == NeonLifetime::CONSTANT) {
@@ -150,8 +152,8 @@ bool NEONDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
     return false;
   }
   const NeonPreparedModel& model = found->second;
-  if (!Bind(model, model.inputs, result, "input") ||
-      !Bind(model, model.outputs, result, "output")) {
+  if (!BindTensors(model, model.inputs, result, "input") ||
+      !BindTensors(model, model.outputs, result, "output")) {
     return false;
   }
   const bool isTimed =
@@ -159,15 +161,16 @@ bool NEONDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
   return isTimed ? RunWithOperationTimes(model, result, qos) : Run(model, qos);
 }
 
-bool NEONDevice::Bind(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
-                      const dla::CompiledResult& result, std::string_view name) {
+bool NEONDevice::BindTensors(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
+                             const dla::CompiledResult& result, std::string_view name) {
   MemoryManager& manager = GetMemoryManager();
   for (uint64_t id : tensors) {
     const dla::MemoryObject& object = result.mMemoryMap.GetObject(id);
     const uint64_t handle = result.mMemoryMap.mBufferMap[object.bufferIdx].handle;
     if (handle == dla::kNoHandle ||
         !library_.SetModelIOBuffer(driver_, model.id, id,
-                                   manager.GetHostPtr(handle) + object.offsetInBuffer, 0)) {
+                                   manager.GetHostPtr(handle) + object.offsetInBuffer,
+                                   /*flags=*/0)) {
       LogError("Bind {} {} buffer fail", name, id);
       return false;
     }
@@ -193,16 +196,16 @@ bool NEONDevice::Run(const NeonPreparedModel& model, SubgraphQoSInfo* qos) {
 bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
                                        const dla::CompiledResult& result, SubgraphQoSInfo* qos) {
   const OpOriginMap& origins = *result.mTargetData->mOpOrigins;
-  std::vector<double> times(origins.commands.size());
-  library_.SetProfiler(driver_, model.id, times.data(), times.size());
+  std::vector<double> milliseconds(origins.commands.size());
+  library_.SetProfiler(driver_, model.id, milliseconds.data(), milliseconds.size());
   const bool ok = Run(model, qos);
-  // The times are gone when the next run would write them.
+  // The library must not write to `milliseconds` in the next run, when the vector is gone.
   library_.SetProfiler(driver_, model.id, nullptr, 0);
   if (!ok) return false;
 
   const int32_t subgraph = util::Profiler::graph_index;
   uint32_t index = 0;
-  for (const OperationTime& entry : CollectOperationTimes(origins, times)) {
+  for (const OperationTime& entry : CollectOperationTimes(origins, milliseconds)) {
     const std::string function =
         fmt::format("CompiledResult-{} exe#{}", reinterpret_cast<uintptr_t>(&result), index++);
     const std::string label =

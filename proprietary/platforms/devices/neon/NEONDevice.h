@@ -13,14 +13,16 @@ struct DecodedCommands;
 
 namespace quiren::platforms::neon {
 
+// Allocates buffers in ordinary memory, where the CPU's vector unit works.
 class NEONMemoryManager : public HostBufferMemoryManager {
  public:
   explicit NEONMemoryManager(const RuntimeSettings* settings)
       : HostBufferMemoryManager(settings, util::GetTypeName<NEONMemoryManager>()) {}
 };
 
-// Runs command buffers on the processor's vector unit, through the driver library. That prepares a
-// model of each when the network is loaded, and then works in the buffers of the runtime.
+// Runs compiled results on NEON, the CPU's vector unit, by means of the NEON driver library. The
+// library prepares a model of each result once, when the network is loaded. The model then reads
+// and writes the runtime's own buffers.
 class NEONDevice : public Device {
  public:
   NEONDevice(const RuntimeSettings* settings, const quiren::neon::NeonDriverLibrary& library);
@@ -28,7 +30,7 @@ class NEONDevice : public Device {
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
-  // The driver is told of each buffer that the model works in.
+  // Does nothing: Execute tells the library in which buffers the inputs and outputs are.
   void MapDeviceMemory(dla::CompiledResult&) override {}
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
@@ -37,16 +39,20 @@ class NEONDevice : public Device {
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
   struct NeonPreparedModel {
-    uint32_t id;
+    uint32_t id;                            // by which the driver library knows it
     std::vector<uint64_t> inputs, outputs;  // tensor ids
   };
 
-  // Whether everything that the records refer to lies in the buffers of the result.
+  // Returns whether all tensors that the commands refer to lie inside of the result's buffers. The
+  // commands come from a file and could refer to other memory.
   bool CheckOperands(const quiren::neon::DecodedCommands& commands,
                      const dla::CompiledResult& result) const;
-  bool Bind(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
-            const dla::CompiledResult& result, std::string_view name);
+  // Tells the library where these inputs or outputs are. `name` is "input" or "output", for the
+  // log.
+  bool BindTensors(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
+                   const dla::CompiledResult& result, std::string_view name);
   bool Run(const NeonPreparedModel& model, SubgraphQoSInfo* qos);
+  // Runs the model and tells the profiler how long each operation took.
   bool RunWithOperationTimes(const NeonPreparedModel& model, const dla::CompiledResult& result,
                              SubgraphQoSInfo* qos);
 

@@ -9,10 +9,11 @@ namespace quiren::platforms::neon {
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times) {
   std::vector<OperationTime> entries;
-  std::unordered_map<uint32_t, size_t> positions;
+  std::unordered_map<uint32_t, size_t> positions;  // in `entries`, by the operation's id
   for (const auto& [command, entry] : origins.commands) {
     const double time = command < times.size() ? times[command] : 0;
-    // The first origin takes the time, the others are listed with it.
+    // A command can carry out several operations. The first one gets the whole time, so that
+    // nothing counts twice. The others are listed with 0.
     for (const OpOrigin& origin : entry.origins) {
       const double share = &origin == &entry.origins.front() ? time : 0;
       if (origin.id == qir::LayerOrigin::kUnknown) {

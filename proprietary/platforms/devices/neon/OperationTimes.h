@@ -10,12 +10,13 @@ namespace quiren::platforms::neon {
 
 struct OperationTime {
   double milliseconds;
-  uint32_t id;  // of the model's operation, or qir::LayerOrigin::kUnknown
+  uint32_t id;  // of an operation of the model, or qir::LayerOrigin::kUnknown
   std::string_view name;
 };
 
-// What each operation of the model took. Commands that come from the same one are added up; those
-// of unknown origin stand alone. `times` holds those of the commands, by their keys.
+// Returns how long each operation of the model took. `times` has the milliseconds of each command,
+// and `origins` says which operations a command belongs to. The times of an operation's commands
+// are added up. A command of unknown origin gets an entry of its own.
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times);
 

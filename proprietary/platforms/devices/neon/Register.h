@@ -2,8 +2,8 @@
 
 namespace quiren::neon {
 
-// Enters the target and the device in their registries, where the device configuration lists the
-// unit and its driver library is there.
+// Registers the compile target and the device for NEON, the CPU's vector unit, if the device
+// configuration lists it and its driver library is installed.
 void Register();
 
 }  // namespace quiren::neon

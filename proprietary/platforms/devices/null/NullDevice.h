@@ -4,8 +4,8 @@
 
 namespace quiren::platforms::null {
 
-// Stands in for a GPU whose command-list library is missing. It does nothing, so it takes no
-// network either: the caller would get outputs that nobody wrote.
+// Takes the place of the GPU's device if the command-list library is missing. It refuses every
+// network, since it couldn't compute the outputs.
 class NullDevice : public Device {
  public:
   using Device::Device;

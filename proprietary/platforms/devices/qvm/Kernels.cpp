@@ -26,22 +26,27 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
               const uint8_t* source, const uint32_t (&sourceStrides)[8], uint8_t* destination,
               const uint32_t (&destinationStrides)[8]) {
   const uint32_t rank = dims.GetRank();
+  // Axis 0 is the innermost one, as in the strides.
   const auto extent = [&](uint32_t axis) -> uint64_t { return dims[rank - 1 - axis]; };
-  // Axes without padding between them make one run.
-  uint64_t run = rank == 0 ? 1 : extent(0);
-  uint32_t outer = 1;
-  while (outer < rank && sourceStrides[outer] == run && destinationStrides[outer] == run) {
-    run *= extent(outer++);
-  }
-  uint64_t runs = 1;
-  for (uint32_t axis = outer; axis < rank; ++axis) runs *= extent(axis);
 
+  // Inner axes without padding lie side by side in both layouts, so they are converted as one run.
+  uint64_t runLength = rank == 0 ? 1 : extent(0);
+  uint32_t firstOuterAxis = 1;
+  while (firstOuterAxis < rank && sourceStrides[firstOuterAxis] == runLength &&
+         destinationStrides[firstOuterAxis] == runLength) {
+    runLength *= extent(firstOuterAxis++);
+  }
+  uint64_t runCount = 1;
+  for (uint32_t axis = firstOuterAxis; axis < rank; ++axis) runCount *= extent(axis);
+
+  // Convert run after run. After each one the position on the outer axes counts up like an
+  // odometer, and the pointers move along.
   const uint32_t sourceSize = GetInputElementSize(conversion, elementSize);
   const uint32_t destinationSize = GetOutputElementSize(conversion, elementSize);
   uint32_t position[8] = {};
-  for (uint64_t i = 0; i < runs; ++i) {
-    Convert(conversion, elementSize, source, destination, run);
-    for (uint32_t axis = outer; axis < rank; ++axis) {
+  for (uint64_t i = 0; i < runCount; ++i) {
+    Convert(conversion, elementSize, source, destination, runLength);
+    for (uint32_t axis = firstOuterAxis; axis < rank; ++axis) {
       source += uint64_t{sourceStrides[axis]} * sourceSize;
       destination += uint64_t{destinationStrides[axis]} * destinationSize;
       if (++position[axis] < extent(axis)) break;
@@ -58,7 +63,7 @@ uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
   for (uint32_t axis = 0; axis < rank; ++axis) {
     const uint32_t extent = dims[rank - 1 - axis];
     if (extent == 0) return 0;
-    // Innermost elements lie side by side, whatever the stride says.
+    // Relayout ignores the innermost stride: these elements always lie side by side.
     const uint64_t stride = axis == 0 ? 1 : strides[axis];
     reach = llvm::SaturatingMultiplyAdd(uint64_t{extent - 1}, stride, reach);
   }

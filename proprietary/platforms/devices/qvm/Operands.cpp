@@ -9,7 +9,7 @@ namespace {
 
 using qir::DataType;
 
-bool HaveMinimalCounts(const Node& node) {
+bool HasEnoughOperands(const Node& node) {
   switch (node.kind) {
     case NodeKind::kIf:
     case NodeKind::kWhile:
@@ -23,17 +23,19 @@ bool HaveMinimalCounts(const Node& node) {
   }
 }
 
+// Returns whether tensors that keep a state from one inference to the next can have this type.
 bool IsStateType(DataType type) {
   const DataType base = qir::BaseType(type);
   return base == DataType::UInt8 || base == DataType::Int8 || base == DataType::Int16;
 }
 
-// For a Cast or Relayout.
+// Does the work of HaveRoom for a Cast or Relayout node.
 bool HaveRoomToConvert(const Node& node, const Operand& in, const Operand& out) {
   const auto conversion = static_cast<Conversion>(node.param);
   const uint32_t elementSize = qir::GetDataTypeSize(in.object->objDataType);
   if (conversion > Conversion::kFloat16ToFloat32 || elementSize == 0) return false;
-  uint64_t read, written;  // elements
+
+  uint64_t read, written;  // how many elements the node reads and writes, with padding between them
   if (node.kind == NodeKind::kRelayout) {
     const auto& relayout = static_cast<const RelayoutNode&>(node);
     const qir::Dimensions& dims = in.object->objRuntimeDimensions;
@@ -44,6 +46,8 @@ bool HaveRoomToConvert(const Node& node, const Operand& in, const Operand& out) 
     if (conversion == Conversion::kNone) return false;
     read = written = in.object->GetRuntimeType().GetNumElements64().value_or(~uint64_t{0});
   }
+
+  // Elements have to be aligned, too.
   const auto holds = [](const Operand& operand, uint64_t count, uint32_t size) {
     return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
   };
@@ -63,39 +67,44 @@ qir::Dimensions Operand::GetRelayoutDims() const {
 }
 
 bool HaveRoom(const Node& node, const Operands& operands) {
-  if (!HaveMinimalCounts(node)) return false;
+  if (!HasEnoughOperands(node)) return false;
   const auto& in = operands.inputs;
   const auto& out = operands.outputs;
-  const auto have = [](const Operand& operand, uint64_t size) { return operand.capacity >= size; };
-  const auto holdsItsType = [](const Operand& operand) {
+  const auto hasBytes = [](const Operand& operand, uint64_t size) {
+    return operand.capacity >= size;
+  };
+  const auto hasRoomForTensor = [](const Operand& operand) {
     return operand.capacity >= operand.GetByteSize();
   };
+
   switch (node.kind) {
     case NodeKind::kIf:
-      return have(in[0], 1) && std::ranges::all_of(in, holdsItsType) &&
-             std::ranges::all_of(out, holdsItsType);
+      // The first input is the condition, of which a single byte is read.
+      return hasBytes(in[0], 1) && std::ranges::all_of(in, hasRoomForTensor) &&
+             std::ranges::all_of(out, hasRoomForTensor);
     case NodeKind::kWhile:
+      // Each output has the last value of the input at the same position.
       for (size_t i = 0; i < in.size(); ++i) {
         const uint64_t size = in[i].object->objSize;
-        if (!have(in[i], size) || (i < out.size() && !have(out[i], size))) return false;
+        if (!hasBytes(in[i], size) || (i < out.size() && !hasBytes(out[i], size))) return false;
       }
       return out.size() <= in.size();
     case NodeKind::kUpdateInput:
-      return IsStateType(in[0].object->objDataType) && holdsItsType(in[0]);
+      return IsStateType(in[0].object->objDataType) && hasRoomForTensor(in[0]);
     case NodeKind::kInitOnce: {
       const uint64_t size = in[0].GetByteSize();
-      return IsStateType(in[0].object->objDataType) && have(in[0], size) && have(in[1], size) &&
-             have(out[0], size);
+      return IsStateType(in[0].object->objDataType) && hasBytes(in[0], size) &&
+             hasBytes(in[1], size) && hasBytes(out[0], size);
     }
     case NodeKind::kRequantize:
-      return holdsItsType(in[0]) && have(out[0], in[0].GetByteSize());
+      return hasRoomForTensor(in[0]) && hasBytes(out[0], in[0].GetByteSize());
     case NodeKind::kConcat: {
       const uint64_t first = in[0].object->objSize, second = in[1].object->objSize;
-      return have(in[0], first) && have(in[1], second) && have(out[0], first) &&
+      return hasBytes(in[0], first) && hasBytes(in[1], second) && hasBytes(out[0], first) &&
              out[0].capacity - first >= second;
     }
     case NodeKind::kIdentity:
-      return have(in[0], in[0].object->objSize) && have(out[0], in[0].object->objSize);
+      return hasBytes(in[0], in[0].object->objSize) && hasBytes(out[0], in[0].object->objSize);
     case NodeKind::kCast:
     case NodeKind::kRelayout:
       return HaveRoomToConvert(node, in[0], out[0]);

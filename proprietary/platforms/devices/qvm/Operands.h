@@ -7,17 +7,17 @@
 
 namespace quiren::platforms::qvm {
 
-// What an operand slot stands for. Addresses are looked up afresh for each node: those in the slots
-// come from a file.
+// The tensor that an operand slot of a node refers to. Its address is looked up each time the node
+// runs. The slot has one, too, but that comes from a file and could lead anywhere.
 struct Operand {
-  // Of the shape that it has in this inference.
+  // Returns the bytes that the tensor takes in the current inference.
   uint64_t GetByteSize() const;
-  // Up to four extents as N, H, W, C, more as they are.
+  // Returns the tensor's dimensions in the current inference: N, H, W, C if there are up to four.
   qir::Dimensions GetRelayoutDims() const;
 
   const dla::MemoryObject* object;
   uint8_t* data;
-  uint64_t capacity;  // from its data to the end of the buffer
+  uint64_t capacity;  // the bytes from `data` to the end of the buffer
 };
 
 struct Operands {
@@ -25,7 +25,8 @@ struct Operands {
   llvm::SmallVector<Operand, 2> outputs;
 };
 
-// Whether the node has the operands that it needs, each as large as it takes it to be.
+// Returns whether the node has enough operands, and whether each buffer has room for what the node
+// reads or writes there. Programs come from files, so this has to be checked before they run.
 bool HaveRoom(const Node& node, const Operands& operands);
 
 }  // namespace quiren::platforms::qvm

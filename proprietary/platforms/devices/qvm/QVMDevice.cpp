@@ -24,7 +24,8 @@ void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
   if (size != 0 && destination != source) std::memmove(destination, source, size);
 }
 
-// Whether relocations write addresses where the program has a place for one, and nowhere else.
+// Returns whether all relocations write to the address fields of the program's operand slots. A
+// damaged file could have some that write over other parts of the program.
 bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
   const uint8_t* const start = program.data();
   std::vector<bool> takesAddress(program.size());
@@ -53,7 +54,7 @@ util::ScopedTimer QVMDevice::TimeCopy(bool isInput) const {
 
 std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) const {
   const uint64_t id = result.GetCodeObjectId(0);
-  // Results that are yet to be loaded have their code in the network's bytes.
+  // Before a result is loaded, its code is still with the network's other constants.
   if (const auto data = result.mStaticData.find(id); data != result.mStaticData.end()) {
     return {const_cast<uint8_t*>(data->second.data()), data->second.size()};
   }
@@ -86,7 +87,7 @@ std::optional<Operands> QVMDevice::GetOperands(Node& node,
 }
 
 bool QVMDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
-  // The sizes of open shapes are known, and looked at, when they are fitted.
+  // A program with dynamic shapes is checked by FitDynamicShape, when the sizes are known.
   return CheckBindings(GetProgram(result), result) &&
          (result.HasDynamicShape() || CheckProgram(result));
 }
@@ -113,11 +114,17 @@ bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operand
     const bool isCondition = node.kind == NodeKind::kWhile && graph == node.firstGraph;
     const size_t inputs = graphs[graph]->mIOMap.mInputMap.mData.size();
     const size_t outputs = graphs[graph]->mIOMap.mOutputMap.mData.size();
-    // The first operand of an If is its condition.
-    const size_t given = operands.inputs.size() - (node.kind == NodeKind::kIf);
-    if (inputs > given) return false;
+
+    // The first operand of an If is its condition, which its graphs don't get.
+    const size_t givenInputs = operands.inputs.size() - (node.kind == NodeKind::kIf);
+    if (inputs > givenInputs) return false;
+
+    // The condition of a While has one output. The outputs of its body are the inputs of the next
+    // round, of which the first ones are the node's outputs in the end.
     if (isCondition ? outputs != 1 : outputs < operands.outputs.size()) return false;
-    if (outputs > (node.kind == NodeKind::kIf ? operands.outputs.size() : given)) return false;
+    if (outputs > (node.kind == NodeKind::kIf ? operands.outputs.size() : givenInputs)) {
+      return false;
+    }
   }
   return true;
 }
@@ -125,10 +132,11 @@ bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operand
 uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const {
   if (graph >= depths.size() || level > kMaxNestedGraphs) return kMaxNestedGraphs + 1;
   if (depths[graph] != 0) return depths[graph];
+
   uint32_t depth = 1;
   for (const auto& result : runtime_.GetCompiledNetwork()->mGraphs[graph]->mCompiledResults) {
     if (result->GetTargetKind() != compiler::TargetId::QVM) continue;
-    // In the network's bytes nodes may have odd addresses.
+    // This needs an aligned copy: the code of results that aren't loaded yet can be at any address.
     const std::span<uint8_t> stored = GetProgram(*result);
     std::vector<uint8_t> aligned(stored.begin(), stored.end());
     std::span<uint8_t> program = aligned;
@@ -150,9 +158,11 @@ bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
     if (!object.objGraphDimensions.IsDynamic()) continue;
     dla::BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
     qir::Dimensions& dims = object.objRuntimeDimensions;
+    // Tensors with a dynamic batch lie in memory with four dimensions.
     if (!object.objGraphDimensions.empty() && object.objGraphDimensions[0] == qir::kDynamic) {
       if (const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(dims)) dims = *dims4D;
     }
+
     object.objSize = object.GetPaddedSize();
     const uint64_t end = object.offsetInBuffer + object.objSize;
     if (end <= buffer.targetSize) continue;
@@ -187,6 +197,8 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
     case NodeKind::kWhile:
       return ExecuteWhile(static_cast<ControlFlowNode&>(node), operands, options);
     case NodeKind::kRequantize:
+      // Converts between signed and unsigned 8-bit values. The zero point differs by 128, which is
+      // the highest bit.
       std::transform(in[0].data, in[0].data + in[0].GetByteSize(), out[0].data,
                      [](uint8_t value) { return value ^ 0x80; });
       return true;
@@ -194,6 +206,7 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
       return runtime_.UpdateInput(static_cast<UpdateInputNode&>(node).link, in[0].data,
                                   in[0].GetByteSize());
     case NodeKind::kInitOnce: {
+      // The second input is the initial value of a state, the first one its value in later runs.
       uint8_t& isFirstRun = static_cast<InitOnceNode&>(node).isFirstRun;
       const Operand& source = std::exchange(isFirstRun, 0) ? in[1] : in[0];
       Copy(out[0].data, source.data, in[0].GetByteSize());
@@ -204,7 +217,7 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
       Copy(out[0].data + in[0].object->objSize, in[1].data, in[1].object->objSize);
       return true;
     case NodeKind::kCast:
-      Convert(conversion, 0, in[0].data, out[0].data,
+      Convert(conversion, /*elementSize=*/0, in[0].data, out[0].data,
               in[0].object->GetRuntimeType().GetNumElements());
       return true;
     case NodeKind::kRelayout: {
@@ -233,13 +246,15 @@ bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
   return RunGraph(condition ? node.firstGraph : node.secondGraph, options, inputs, outputs);
 }
 
-// The values that the body passes on go back and forth between two sets of buffers; those that it
-// only reads stay where they are.
+// The loop has two sets of buffers: the body reads its inputs from `current` and writes their new
+// values to `next`, then the two are swapped. Inputs that the body doesn't change are in both sets
+// and never copied.
 bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
                              const ExecutionOptions& options) {
   using Clock = std::chrono::steady_clock;
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
-  const size_t passedOn = graphs[node.secondGraph]->mIOMap.mOutputMap.mData.size();
+  // So many of the first inputs get a new value in each round.
+  const size_t changedInputs = graphs[node.secondGraph]->mIOMap.mOutputMap.mData.size();
 
   std::vector<std::unique_ptr<uint8_t[]>> memory;
   const auto allocate = [&](uint64_t size) {
@@ -250,14 +265,15 @@ bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operan
   for (size_t i = 0; i < operands.inputs.size(); ++i) {
     const uint64_t size = operands.inputs[i].object->objSize;
     const Value input{operands.inputs[i].data, size};
-    if (i >= std::max(passedOn, operands.outputs.size())) {
+    if (i >= std::max(changedInputs, operands.outputs.size())) {
       current.push_back(input);
     } else {
+      // Start in the node's own output, so that the result needn't be copied if it ends up there.
       const bool isOutput = i < operands.outputs.size();
       current.push_back({isOutput ? operands.outputs[i].data : allocate(size), size});
       Copy(current.back().data, input.data, size);
     }
-    next.push_back(i < passedOn ? Value{allocate(size), size} : input);
+    next.push_back(i < changedInputs ? Value{allocate(size), size} : input);
   }
 
   uint8_t condition = 0;
@@ -267,7 +283,7 @@ bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operan
     if (!RunGraph(node.firstGraph, options, current, conditionValue)) return false;
     if (!condition) break;
     if (!RunGraph(node.secondGraph, options, current,
-                  llvm::ArrayRef<Value>(next).take_front(passedOn))) {
+                  llvm::ArrayRef<Value>(next).take_front(changedInputs))) {
       return false;
     }
     std::swap(current, next);
@@ -278,6 +294,7 @@ bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operan
       return false;
     }
   }
+
   for (size_t i = 0; i < operands.outputs.size(); ++i) {
     Copy(operands.outputs[i].data, current[i].data, current[i].size);
   }

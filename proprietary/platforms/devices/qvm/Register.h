@@ -2,7 +2,7 @@
 
 namespace quiren::qvm {
 
-// Enters the interpreter's target and device in their registries.
+// Registers the compile target and the device of the QVM, which every machine has.
 void Register();
 
 }  // namespace quiren::qvm

@@ -27,13 +27,16 @@ bool IsMutable(const qir::Layer& layer) {
 }
 
 bool IsDynamic(const qir::Layer& layer) {
-  const auto isOpen = [](const qir::Tensor* tensor) { return tensor && tensor->shape.IsDynamic(); };
-  return std::ranges::any_of(layer.GetInputTensors(), isOpen) ||
+  const auto isDynamic = [](const qir::Tensor* tensor) {
+    return tensor && tensor->shape.IsDynamic();
+  };
+  return std::ranges::any_of(layer.GetInputTensors(), isDynamic) ||
          std::ranges::any_of(layer.GetOutputs(),
-                             [&](const qir::OpResult& output) { return isOpen(&output); });
+                             [&](const qir::OpResult& output) { return isDynamic(&output); });
 }
 
-// Calls the function with each layer and its command, up to the first that it answers false for.
+// Calls `function`(layer, command) for each layer that has a command. Stops and returns false if
+// the function does. `name` is that of the caller, for the log.
 template <class Function>
 bool ForEachCommand(const dla::CompiledResult& result, Commands commands, std::string_view name,
                     Function&& function) {
@@ -49,7 +52,9 @@ bool ForEachCommand(const dla::CompiledResult& result, Commands commands, std::s
   return true;
 }
 
-// For the one mutable layer that a graph may have.
+// Calls `function`(layer, command) for the graph's mutable layer. Returns false if the function
+// does, or if there are several such layers, which isn't supported. `name` and `action` are for the
+// log.
 template <class Function>
 bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std::string_view name,
                        std::string_view action, Function&& function) {
@@ -72,19 +77,23 @@ bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std
   });
 }
 
-// Scores, boxes, and a number for each box.
+// Sets the dimensions of a mutable layer's outputs for `count` boxes. Output 1 has the boxes, with
+// four coordinates each. The others have one number for each box, such as its score.
 bool SetResultCount(dla::CompiledResult& result, const qir::Layer& layer, uint64_t count) {
   if (count >= qir::kDynamic) return false;
-  const auto boxes = static_cast<uint32_t>(count);
+  constexpr uint32_t kBoxes = 1, kCoordinates = 4;
+  const auto boxCount = static_cast<uint32_t>(count);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     dla::MemoryObject* object = result.mMemoryMap.FindObject(layer.GetOutput(i)->GetId());
     if (!object) return false;
-    object->objRuntimeDimensions = i == 1 ? qir::Dimensions{boxes, 4} : qir::Dimensions{boxes};
+    object->objRuntimeDimensions =
+        i == kBoxes ? qir::Dimensions{boxCount, kCoordinates} : qir::Dimensions{boxCount};
   }
   return true;
 }
 
-// The dimensions of an operand in this inference.
+// Returns the dimensions of an operand in the current inference, or std::nullopt if there is no
+// such operand or its dimensions aren't known.
 std::optional<qir::Dimensions> GetRuntimeDims(const dla::CompiledResult& result,
                                               const qir::Tensor* tensor) {
   if (!tensor) return std::nullopt;
@@ -94,6 +103,7 @@ std::optional<qir::Dimensions> GetRuntimeDims(const dla::CompiledResult& result,
   return object->objRuntimeDimensions;
 }
 
+// Returns how many boxes a mutable layer can find at most.
 std::optional<uint64_t> EstimateResultCount(const dla::CompiledResult& result,
                                             const qir::Layer& layer) {
   const std::optional<qir::Dimensions> scores = GetRuntimeDims(result, layer.GetInput(0));
@@ -103,14 +113,15 @@ std::optional<uint64_t> EstimateResultCount(const dla::CompiledResult& result,
   }
   const int32_t limit = layer.As<qir::GenerateProposalsLayer>()->postNMSTopN;
   if (limit >= 1) return limit;
-  const auto picture = scores ? qir::TryNormalizeTo4D(*scores) : std::nullopt;
-  if (!picture) return std::nullopt;
-  const auto count =
-      qir::Dimensions{(*picture)[1], (*picture)[2], (*picture)[3]}.GetNumElements64();
+  // Without a limit it is the number of scores of an image, less one.
+  const auto dims = scores ? qir::TryNormalizeTo4D(*scores) : std::nullopt;
+  if (!dims) return std::nullopt;
+  const auto count = qir::Dimensions{(*dims)[1], (*dims)[2], (*dims)[3]}.GetNumElements64();
   return count && *count > 0 ? std::optional(*count - 1) : std::nullopt;
 }
 
-// As the DSP has written it into the command.
+// Returns how many boxes the DSP has found. It has written the number into the command's
+// parameters.
 uint32_t ReadResultCount(const qir::Layer& layer, const CommandRecord& command) {
   if (layer.Is<qir::BoxNmsLimitLayer>()) return command.Get<BoxNmsParams>().outNumRois;
   uint32_t count;

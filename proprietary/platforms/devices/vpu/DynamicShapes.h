@@ -12,26 +12,30 @@ struct CompiledResult;
 struct MemoryMap;
 }  // namespace quiren::dla
 
-// Results with shapes that an inference brings, or that only its data decides. They carry their
-// graph, whose layers are the commands one by one, but for those that mark outputs.
+// Results with dynamic shapes. Most of these shapes follow from those of the inputs. Only a mutable
+// layer decides by its data how many elements its outputs have: it searches for objects in an
+// image, and returns a box for each one.
+//
+// Such a result contains its graph. Each layer of the graph has one command, in the same order,
+// except for output layers, which have none.
 namespace quiren::platforms::vpu {
 
-// Rewrites the command of a layer for the runtime dimensions in the map. False when it can't.
+// Adapts the command of a layer to the runtime dimensions in the map. Returns false if it can't.
 using LayerPatcher =
     std::function<bool(const qir::Layer& layer, quiren::vpu::CommandRecord& command,
                        const dla::MemoryMap& map, const quiren::vpu::VPUCompiledOptions& options)>;
 
-// Whether the DSP decides how many results some layer has.
+// Returns whether the result has a mutable layer.
 bool HasMutableLayer(const dla::CompiledResult& result);
 
-// Each leaves a line in the log when it fails.
+// The following functions return false and log an error if they fail.
 
-// Before the run: gives the outputs of such a layer the largest shape that they can take.
+// Before a run: gives the outputs of a mutable layer the largest shape that they can have.
 bool ShapeEstimator(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands);
-// Before the run: adapts the commands of layers with open shapes.
+// Before a run: adapts the commands of all layers with dynamic shapes.
 bool CodePatcher(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands,
                  const quiren::vpu::VPUCompiledOptions& options, const LayerPatcher& patcher);
-// After the run: the shapes that the outputs of a mutable layer have.
+// After a run: gives the outputs of a mutable layer the shape that the DSP has reported.
 bool ShapeObtainer(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands);
 
 }  // namespace quiren::platforms::vpu

@@ -19,10 +19,11 @@ constexpr uint16_t kCustomOperation = static_cast<uint16_t>(OpType::CUSTOM_OP);
 constexpr uint16_t kCvOperation = static_cast<uint16_t>(OpType::BUILTIN_CV_OP);
 constexpr uint16_t kFirstQuestion = static_cast<uint16_t>(OpType::GET_ALGO_INFO);
 
+// Returns a command record that asks the DSP something. All of its operands refer to buffer 0.
 CommandRecord MakeQuestion(OpType type, uint32_t slots) {
   CommandRecord question;
   question.opType = type;
-  question.opVersion = 256;
+  question.opVersion = 0x100;  // version 1.0
   question.numInputSlots = question.numOutputSlots = slots;
   std::fill_n(question.inputIndexes, kSlots, 0);
   std::fill_n(question.outputIndexes, kSlots, 0);
@@ -46,12 +47,14 @@ bool AskLibraryInfo(const DspConnection& dsp, xrp::AlgorithmInfo& info) {
   return false;
 }
 
-// The versions in which the DSP has the operations.
+// Asks the DSP in which versions it has these operations, and stores them in `answers`.
 bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpInfo& answers) {
-  constexpr uint32_t kSomeMissing = 21;
+  constexpr uint32_t kSomeMissing = 21;  // the DSP's status if it lacks one of the operations
+
+  // One question for each operation. Its parameters name the operation and get the version.
   std::vector<CommandRecord> questions;
   for (const auto& [type, version] : operations.versions) {
-    questions.push_back(MakeQuestion(OpType::GET_DETAILED_OP_INFO, 0));
+    questions.push_back(MakeQuestion(OpType::GET_DETAILED_OP_INFO, /*slots=*/0));
     questions.back().Set(xrp::OperationInfo{type});
   }
   uint32_t status = 0;
@@ -59,6 +62,7 @@ bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpI
     LogFailedQuestion(dsp, "op version");
     return false;
   }
+
   if (status == kSomeMissing) {
     LogError("DLA has op which is not defined in Vpu algo");
   } else if (status != 0) {
@@ -67,6 +71,7 @@ bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpI
     LogError("Device Error: {}", DescribeDeviceError(status));
     return false;
   }
+
   auto question = questions.begin();
   for (const auto& [type, version] : operations.versions) {
     answers.versions[type] = question++->Get<xrp::OperationInfo>().version;
@@ -86,6 +91,7 @@ std::string GetOperationName(uint16_t type) {
 bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOptions& options) {
   using Options = VPUCompiledOptions;
   bool fits = true;
+  // Logs a difference because of which the result can't run.
   const auto refuse = [&fits]<typename... Args>(fmt::format_string<Args...> text, Args&&... args) {
     LogError(text, std::forward<Args>(args)...);
     fits = false;
@@ -154,7 +160,7 @@ bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOption
 }
 
 bool CheckVpuOpVersions(const VPUOpInfo& network, const VPUOpInfo& library) {
-  constexpr uint16_t kFirstUndefined = 0xFF00;
+  constexpr uint16_t kFirstUndefined = 0xFF00;  // such versions stand for a missing operation
   bool fits = true;
   for (const auto& [type, version] : network.versions) {
     if (type >= kFirstQuestion && type != kCustomOperation && type != kCvOperation) {
@@ -170,6 +176,7 @@ bool CheckVpuOpVersions(const VPUOpInfo& network, const VPUOpInfo& library) {
       fits = false;
       continue;
     }
+    // The upper byte of a version is the major one.
     const int major = version >> 8, libraryMajor = found->second >> 8;
     const int minor = version & 0xFF, libraryMinor = found->second & 0xFF;
     if (major != libraryMajor) {

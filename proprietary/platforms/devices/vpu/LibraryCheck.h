@@ -13,27 +13,30 @@
 
 namespace quiren::platforms::vpu {
 
-// Both log whatever doesn't fit, and answer false when the result can't run for it.
+// These compare what a result needs with what the DSP's library of operations has. They log every
+// difference, and return false if the result can't run because of one.
 bool CheckVpuLibraryInfo(const quiren::vpu::xrp::AlgorithmInfo& info,
                          const quiren::vpu::VPUCompiledOptions& options);
 bool CheckVpuOpVersions(const quiren::vpu::VPUOpInfo& network,
                         const quiren::vpu::VPUOpInfo& library);
 
-// How the log calls an operation: "RELU", "BUILTIN_CV_OP" or "Unknown_77".
+// Returns the name of an operation for the log: "RELU", "BUILTIN_CV_OP" or "Unknown_77".
 std::string GetOperationName(uint16_t type);
 
-// How a generation of the driver carries questions to the DSP.
+// How to ask the DSP about its library. Each generation of the driver has its own way.
 struct DspConnection {
-  std::string_view source;   // as the log calls it
-  std::string_view success;  // likewise, the status of a question that was answered
-  // Runs the records as one command of this name. What the DSP writes into them comes back in them,
-  // and its answer in the last argument. False, and a line in the log, when it can't be asked.
+  std::string_view source;   // the beginning of log messages
+  std::string_view success;  // the end of a message if the driver has succeeded but the DSP hasn't
+  // Runs the records as one command. The DSP can change the records, and it writes its answer to
+  // `answer`. `name` is that of the command in log messages. Returns false and logs an error if the
+  // command can't run.
   llvm::function_ref<bool(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                           std::span<uint8_t> answer)>
       ask;
 };
 
-// Whether the DSP can run a result with these sections; null stands for none.
+// Returns whether the DSP can run a result with these sections. A pointer is null if the result
+// lacks the section.
 bool CheckVpuLibrary(const quiren::vpu::VPUCompiledOptions* options,
                      const quiren::vpu::VPUOpInfo* operations, const DspConnection& dsp);
 

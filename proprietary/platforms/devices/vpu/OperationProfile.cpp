@@ -18,13 +18,15 @@ namespace {
 
 using quiren::vpu::xrp::Outcome;
 
-void Report(double milliseconds, uint64_t number, uint64_t command, const std::string& label) {
-  const std::string function = fmt::format("exe#{}: #{}", number, command);
-  util::Profiler::RecordElapsed(
-      milliseconds, {function, label, "VPU Device Execution Time (LEVEL 3)", true, true});
+void Report(double milliseconds, uint64_t operation, uint64_t command, const std::string& label) {
+  const std::string function = fmt::format("exe#{}: #{}", operation, command);
+  util::Profiler::RecordElapsed(milliseconds,
+                                {function, label, "VPU Device Execution Time (LEVEL 3)",
+                                 /*per_inference=*/true, /*keep_intervals=*/true});
 }
 
-// Nothing when they don't lie inside of the status.
+// Returns the cycles of each operation, or std::nullopt if the DSP says that they are somewhere
+// outside of `status`.
 std::optional<std::vector<uint32_t>> ReadCycles(std::span<const uint8_t> status, size_t count) {
   Outcome header;
   std::memcpy(&header, status.data(), sizeof(header));
@@ -37,7 +39,9 @@ std::optional<std::vector<uint32_t>> ReadCycles(std::span<const uint8_t> status,
   return cycles;
 }
 
-std::string Locate(const OpOriginMap& origins, size_t operation) {
+// Returns a text like " location#12#13: conv_a + relu_b" for the operations of the model that a
+// command carries out.
+std::string GetLocation(const OpOriginMap& origins, size_t operation) {
   std::string ids, names;
   const auto found = origins.commands.find(operation);
   if (found != origins.commands.end()) {
@@ -56,10 +60,10 @@ void ReportOperations(std::span<const uint8_t> status,
                       double milliseconds, const OpOriginMap* origins) {
   constexpr char kSubgraph[] = "VPU - subgraph#0";
   const uint8_t hasCycles = status.empty() ? 0 : status[offsetof(Outcome, hasCycles)];
-  if (hasCycles > 1) return;
+  if (hasCycles > 1) return;  // neither true nor false: the status is damaged
   std::optional<std::vector<uint32_t>> cycles;
   if (hasCycles) cycles = ReadCycles(status, commands.size());
-  if (!cycles) return Report(milliseconds, 0, command, kSubgraph);
+  if (!cycles) return Report(milliseconds, /*operation=*/0, command, kSubgraph);
 
   const uint64_t total = std::accumulate(cycles->begin(), cycles->end(), uint64_t{0});
   if (total == 0) {
@@ -68,7 +72,7 @@ void ReportOperations(std::span<const uint8_t> status,
   }
   for (size_t i = 0; i < commands.size(); ++i) {
     const std::string name =
-        origins ? Locate(*origins, i)
+        origins ? GetLocation(*origins, i)
                 : fmt::format(", cmdIdx#{}: {}", i,
                               GetOperationName(static_cast<uint16_t>(commands[i].opType)));
     Report(milliseconds * (*cycles)[i] / total, i, command, kSubgraph + name);

@@ -20,6 +20,7 @@ using compiler::TargetId;
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) {
   constexpr char kDevice[] = "VPU";
   const RuntimeSettings* settings = &runtime.GetSettings();
+  // The accelerator system's own device has to exist before those of its accelerators.
   if (HwConfig::IsKolvexV1()) runtime.GetOrCreateDevice(TargetId::KOLVEX_1_0);
   if (IsVpuVersionInHwConfig(kDevice, 2)) {
     return std::make_unique<V2_0::VPUDevice>(settings, V2_0::OpenXrpInstance(), std::move(patcher));
@@ -51,7 +52,8 @@ void Register() {
     RegisterDeviceFactory(kind, [](Runtime& runtime) {
       return platforms::vpu::CreateVPUDevice(runtime, PatchCommand);
     });
-    // Older ones have a driver of their own.
+    // Only the third generation depends on the accelerator system. The second one has a driver of
+    // its own.
     if (platforms::vpu::IsVpuVersionInHwConfig("VPU", 3) && !platforms::HasDriverSystem(kind)) {
       continue;
     }

@@ -11,15 +11,17 @@ class Runtime;
 
 namespace quiren::platforms::vpu {
 
-// The device for the machine's generation of the driver, or null. Without a patcher, results whose
-// shapes are open don't run.
+// Returns a device for the generation of the VPU's driver that this machine has. Returns nullptr if
+// that is the third one and the machine lacks the second accelerator system, without which it can't
+// be used. Results with dynamic shapes need the patcher.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher = {});
 
 }  // namespace quiren::platforms::vpu
 
 namespace quiren::vpu {
 
-// The vision DSP.
+// Registers the compile targets and the devices for the VPU, the chip's vision DSP, if the device
+// configuration lists it.
 void Register();
 
 }  // namespace quiren::vpu

@@ -16,13 +16,15 @@ using namespace quiren::vpu;
 
 namespace {
 
+constexpr uint64_t kNanosecondsPerMicrosecond = 1000;
+
 util::ScopedTimer StartTimer(std::string_view function, std::string_view label) {
   return util::Profiler::StartTimer({function, label, "VPU Device Status (LEVEL 2)",
                                      /*per_inference=*/true,
                                      /*keep_intervals=*/true});
 }
 
-// Nothing when there is no such section, or it can't be read.
+// Returns std::nullopt if there is no section with this tag, or if it can't be read.
 template <class Record>
 std::optional<Record> ReadSection(const dla::CompiledResult& result, uint32_t tag) {
   const auto section = std::ranges::find(result.mRawSections, tag, &SectionRecord::GetTag);
@@ -88,33 +90,34 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
         [&](uint64_t handle) { return manager.GetDevBufferRef(handle); });
     if (!isSound) return false;
   }
-  prepared_.erase(GetCommandId(result));
+  preparedCode_.erase(GetCommandId(result));
   if (!PrepareCommand(result)) return false;
-  prepared_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
+  preparedCode_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
   return true;
 }
 
-// The DSP answers how many boxes it has found where it reads for how many there is room. This comes
-// before every run, also of commands that the kernel driver runs.
+// Called before every run, also before one that the kernel driver starts.
 void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
   Device::MapDeviceMemory(result);
+
+  // A BOXWITHNMS command has a field that tells the DSP for how many boxes there is room. The DSP
+  // replaces it by the number of boxes that it has found, so it has to be set again.
   const std::span<CommandRecord> commands = GetCommands(result);
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
     if (binding.mOffset % sizeof(CommandRecord) != offsetof(CommandRecord, outputIndexes)) continue;
     CommandRecord& command = commands[binding.mOffset / sizeof(CommandRecord)];
     if (command.opType != OpType::BOXWITHNMS) continue;
     const qir::Dimensions& scores = result.mMemoryMap.GetObject(binding.mObjId).objGraphDimensions;
-    if (scores.IsDynamic()) continue;  // FitDynamicShape knows
+    if (scores.IsDynamic()) continue;  // FitDynamicShape sets the field
     auto params = command.Get<BoxNmsParams>();
     params.outNumRois = scores.GetNumElements();
     command.Set(params);
   }
 }
 
-// The library has one command of an id: that of the result that came last.
 bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
-  const auto found = prepared_.find(GetCommandId(result));
-  if (found != prepared_.end() && found->second == result.GetCodeBuffer(0).handle) return true;
+  const auto found = preparedCode_.find(GetCommandId(result));
+  if (found != preparedCode_.end() && found->second == result.GetCodeBuffer(0).handle) return true;
   LogError("The VPU has no command {} for this result", GetCommandId(result));
   return false;
 }
@@ -134,11 +137,12 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
     }
   }
 
+  // What the caller wants of the result's only sub-command, and then what was measured.
   xrp::RunInfo run;
-  SubCmdQoSInfo* own = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
-  if (own) {
+  SubCmdQoSInfo* subCommand = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
+  if (subCommand) {
     const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
-    run.boost = own->boostValue;
+    run.boost = subCommand->boostValue;
     run.level = model.Priority;
     run.boostHint = model.BoostValue;
   }
@@ -150,11 +154,13 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
   if (!SyncBuffers(result, dla::BufferType::kOutput) || !isDone) {
     return false;
   }
-  if (own) {
-    own->executionTime = run.nanoseconds / 1000;
-    own->bandwidth = std::max(own->bandwidth, run.bandwidth);
+  if (subCommand) {
+    subCommand->executionTime = run.nanoseconds / kNanosecondsPerMicrosecond;
+    subCommand->bandwidth = std::max(subCommand->bandwidth, run.bandwidth);
   }
   if (IsPerOpProfileEnabled()) ReportTimes(result, run.nanoseconds);
+
+  // Only the DSP knows how many objects it has found.
   if (result.HasDynamicShape() && HasMutableLayer(result) &&
       !ShapeObtainer(result, GetCommands(result))) {
     LogError("Failed to patch output dimensions for mutable layer");
@@ -164,7 +170,9 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
 }
 
 void VPUDeviceBase::ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const {
-  const double milliseconds = nanoseconds / 1000 / 1000.0;
+  constexpr double kMicrosecondsPerMillisecond = 1000;
+  const double milliseconds =
+      nanoseconds / kNanosecondsPerMicrosecond / kMicrosecondsPerMillisecond;
   ReportOperations(GetStatus(result), GetCommands(result), GetCommandId(result), milliseconds,
                    ToPointer(result.mTargetData->mOpOrigins));
 }
@@ -202,6 +210,7 @@ bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
     LogWarning("Skip FitDynamicShape due to zero input size");
     return true;
   }
+
   const std::span<CommandRecord> commands = GetCommands(result);
   if (HasMutableLayer(result) && !ShapeEstimator(result, commands)) {
     LogError("Failed to estimate output dimensions for mutable compiledResult");

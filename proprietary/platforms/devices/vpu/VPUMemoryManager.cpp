@@ -10,7 +10,7 @@ using quiren::vpu::xrp::Direction;
 
 namespace {
 
-// The DSP's operations refuse less.
+// Operations of the DSP refuse buffers whose address isn't a multiple of so many bytes.
 constexpr uint32_t kAlignment = 16;
 
 }  // namespace
@@ -20,10 +20,10 @@ void VPUBuffer::IgnoreHint(const IoBufferDescriptor*) const {
 }
 
 template <class Function>
-auto VPUMemoryManagerBase::With(uint64_t handle, Function&& function) {
-  using Answer = decltype(function(entries_[0]));
+auto VPUMemoryManagerBase::CallWithEntry(uint64_t handle, Function&& function) {
+  using Result = decltype(function(entries_[0]));
   std::lock_guard lock(mutex_);
-  return handle < entries_.size() ? function(entries_[handle]) : Answer();
+  return handle < entries_.size() ? function(entries_[handle]) : Result();
 }
 
 uint64_t VPUMemoryManagerBase::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
@@ -53,21 +53,24 @@ bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
       return true;
     }
     auto* host = static_cast<uint8_t*>(address);
-    bool isOwn = !entry.isImported;
+    bool usesOwnMemory = !entry.isImported;
     if (descriptor) {
+      // The buffer of another accelerator.
       if (const auto other = kolvex::KolvexTransit::Read(*descriptor)) {
-        if (!buffer.Join(host, *other)) return false;
+        if (!buffer.UseMemoryOf(host, *other)) return false;
         entry.isImported = false;
         return true;
       }
+      // A caller's shared memory, if the DSP can work there.
       if (descriptor->IsFile() && descriptor->length >= buffer.GetSize() &&
           descriptor->offset % kAlignment == 0) {
         if (buffer.Import(host, *descriptor)) return entry.isImported = true;
-        isOwn = false;  // whatever the driver made of it
+        usesOwnMemory = false;  // after a failed import the driver may have either
       }
     }
-    // What can't be used in place is copied by the runtime.
-    if (!isOwn && !buffer.Restore()) return false;
+
+    // Any other memory of a caller stays where it is. The runtime copies between it and the buffer.
+    if (!usesOwnMemory && !buffer.UseOwnMemory()) return false;
     entry.isImported = false;
     return true;
   };
@@ -78,23 +81,23 @@ bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
 }
 
 uint8_t* VPUMemoryManagerBase::GetHostPtr(uint64_t handle) {
-  return With(handle, [](Entry& entry) { return entry.buffer->GetHost(); });
+  return CallWithEntry(handle, [](Entry& entry) { return entry.buffer->GetHost(); });
 }
 
 uint64_t VPUMemoryManagerBase::GetDevBufferRef(uint64_t handle) {
-  return With(handle, [](Entry& entry) { return entry.buffer->GetReference(); });
+  return CallWithEntry(handle, [](Entry& entry) { return entry.buffer->GetReference(); });
 }
 
 uint64_t VPUMemoryManagerBase::GetLibraryId(uint64_t handle) {
-  return With(handle, [](Entry& entry) { return entry.buffer->GetLibraryId(); });
+  return CallWithEntry(handle, [](Entry& entry) { return entry.buffer->GetLibraryId(); });
 }
 
 uint64_t VPUMemoryManagerBase::GetDeviceAddress(uint64_t handle) {
-  return With(handle, [](Entry& entry) { return entry.buffer->GetDeviceAddress(); });
+  return CallWithEntry(handle, [](Entry& entry) { return entry.buffer->GetDeviceAddress(); });
 }
 
 bool VPUMemoryManagerBase::Sync(uint64_t handle, Direction direction) {
-  return With(handle, [direction](Entry& entry) {
+  return CallWithEntry(handle, [direction](Entry& entry) {
     return !entry.isImported || entry.buffer->Sync(direction);
   });
 }
@@ -108,14 +111,14 @@ bool VPUMemoryManagerBase::InvalidateBuffer(uint64_t handle) {
 }
 
 bool VPUMemoryManagerBase::ReallocateBuffer(uint64_t handle, uint64_t size) {
-  return With(handle, [size](Entry& entry) {
+  return CallWithEntry(handle, [size](Entry& entry) {
     if (size <= entry.buffer->GetSize()) return true;
     return !entry.isImported && std::in_range<uint32_t>(size) && entry.buffer->Grow(size);
   });
 }
 
 bool VPUMemoryManagerBase::IsION(uint64_t handle) {
-  return With(handle, [](Entry& entry) { return entry.isImported; });
+  return CallWithEntry(handle, [](Entry& entry) { return entry.isImported; });
 }
 
 }  // namespace quiren::platforms::vpu

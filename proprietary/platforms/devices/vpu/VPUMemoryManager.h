@@ -11,7 +11,8 @@
 
 namespace quiren::platforms::vpu {
 
-// A buffer of the DSP. What fails leaves a line in the log, and the buffer as it was.
+// A buffer that the DSP and the CPU can reach. A function that fails returns false, logs an error,
+// and leaves the buffer as it was.
 class VPUBuffer {
  public:
   VPUBuffer(uint64_t handle, dla::BufferType type) : handle_(handle), type_(type) {}
@@ -23,25 +24,31 @@ class VPUBuffer {
     return type_ == dla::BufferType::kInput || type_ == dla::BufferType::kOutput;
   }
   dla::BufferType GetType() const { return type_; }
-  uint8_t* GetHost() const { return host_; }  // null where there is no memory
+  // Returns the address at which the CPU finds the buffer, or nullptr if it has no memory.
+  uint8_t* GetHost() const { return host_; }
   uint32_t GetSize() const { return size_; }
 
-  // What the index tables of records call it.
+  // Returns the number by which command records refer to the buffer.
   virtual uint64_t GetReference() const = 0;
-  // And the driver's library its own memory.
+  // Returns the number by which the driver library knows the buffer's memory.
   virtual uint64_t GetLibraryId() const = 0;
   virtual uint64_t GetDeviceAddress() const = 0;
 
+  // The next four functions change where the buffer is. `host` is the address at which the CPU
+  // finds the new memory. Contents aren't copied.
+  //
+  // Moves the buffer to larger memory of its own.
   virtual bool Grow(uint32_t size) = 0;
-  // Moves it into a caller's file, which the host sees at this address,
+  // Makes the buffer use a caller's shared memory.
   virtual bool Import(uint8_t* host, const IoBufferDescriptor& file) = 0;
-  // or for good to where another accelerator has a buffer,
-  virtual bool Join(uint8_t* host, const kolvex::KolvexTransit& other) = 0;
-  // and back from a file to memory of its own.
-  virtual bool Restore() = 0;
-  // Of memory that was imported.
+  // Makes the buffer use the memory of another accelerator's buffer from now on.
+  virtual bool UseMemoryOf(uint8_t* host, const kolvex::KolvexTransit& other) = 0;
+  // Ends the effect of Import.
+  virtual bool UseOwnMemory() = 0;
+
+  // Makes what one side wrote visible to the other. Only for a buffer after Import.
   virtual bool Sync(quiren::vpu::xrp::Direction direction) = 0;
-  // Such a hint for a buffer that always keeps its memory.
+  // Logs that a buffer which isn't an input or output can't use a caller's memory.
   virtual void IgnoreHint(const IoBufferDescriptor* descriptor) const;
 
  protected:
@@ -55,9 +62,11 @@ class VPUBuffer {
   const dla::BufferType type_;
 };
 
-// The buffers of a VPU. Each generation of the driver has its own way to make them.
+// The buffers of a VPU. Derived classes allocate them, in the way of their generation of the
+// driver.
 //
-// Stands concurrent use: the caller's thread prepares one result while a worker runs another.
+// All functions may be called from several threads at once: the caller's thread prepares one result
+// while a worker runs another.
 class VPUMemoryManagerBase : public IonMemoryManager {
  public:
   using IonMemoryManager::IonMemoryManager;
@@ -74,14 +83,16 @@ class VPUMemoryManagerBase : public IonMemoryManager {
   bool InvalidateBuffer(uint64_t handle) override;
   bool ReallocateBuffer(uint64_t handle, uint64_t size) override;
   bool IsION(uint64_t handle) override;
+  // See VPUBuffer.
   uint64_t GetLibraryId(uint64_t handle);
 
  protected:
-  // Null, and the reason in the log, when there is no memory. Called under the lock.
+  // Returns nullptr and logs the reason if there is no memory. Called with the mutex locked.
   virtual std::unique_ptr<VPUBuffer> MakeBuffer(uint64_t handle, dla::BufferType type,
                                                 uint32_t size) = 0;
 
-  // For the end of what their memory comes from.
+  // Frees all buffers. A derived class must call it in its destructor if its buffers use one of its
+  // members when they are freed.
   void DropBuffers() { entries_.clear(); }
 
   std::mutex& GetMutex() { return mutex_; }
@@ -89,16 +100,17 @@ class VPUMemoryManagerBase : public IonMemoryManager {
  private:
   struct Entry {
     std::unique_ptr<VPUBuffer> buffer;
-    bool isImported = false;
+    bool isImported = false;  // whether it uses a caller's shared memory
   };
 
-  // What the function answers, or an empty answer without such a buffer.
+  // Returns `function`(entry) for the buffer with this handle, or a value-initialised result if
+  // there is no such buffer. The mutex is locked during the call.
   template <class Function>
-  auto With(uint64_t handle, Function&& function);
+  auto CallWithEntry(uint64_t handle, Function&& function);
   bool Sync(uint64_t handle, quiren::vpu::xrp::Direction direction);
 
   std::mutex mutex_;
-  std::vector<Entry> entries_;  // a handle is a position
+  std::vector<Entry> entries_;  // by handle
 };
 
 }  // namespace quiren::platforms::vpu

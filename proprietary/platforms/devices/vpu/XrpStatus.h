@@ -7,11 +7,11 @@
 
 namespace quiren::platforms::vpu {
 
-// What the driver's library answers.
+// Values that functions of the driver's library return.
 inline constexpr quiren::vpu::xrp::Status kNotSupported = 1;
 std::string_view DescribeStatus(quiren::vpu::xrp::Status status);
 
-// And what the DSP does.
+// Codes by which the DSP says how a command ended.
 inline constexpr uint32_t kFunctionMissing = 18;
 std::string_view DescribeDeviceError(uint32_t code);
 

@@ -5,7 +5,9 @@
 namespace quiren::platforms {
 namespace {
 
-// Modules that know the same events, and these. Codes count up from 0, or from what a "=" says.
+// Modules that have the same events, and the names of these events. A name's position in its list
+// is its code: the first has code 0, each other one that of its predecessor plus 1. An entry like
+// "=9" isn't a name but sets the code of the name behind it.
 struct Family {
   std::string_view modules;
   std::string_view events;
@@ -121,6 +123,7 @@ constexpr Family kFamilies[] = {
 };
 // clang-format on
 
+// Returns the code of a name in a list as described above, or std::nullopt if it isn't there.
 std::optional<uint16_t> FindCode(std::string_view names, std::string_view wanted) {
   uint16_t code = 0;
   while (!names.empty()) {

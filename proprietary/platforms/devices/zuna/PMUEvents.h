@@ -6,15 +6,16 @@
 
 namespace quiren::platforms {
 
-// A part of ZUNA that can count events.
+// A module of ZUNA whose events the performance monitoring unit (PMU) can count.
 struct PMUModule {
-  // The event's code. Modules of one family take each other's names.
+  // Returns the code of an event, or std::nullopt if the module has no such event.
   std::optional<uint16_t> FindEvent(std::string_view name) const;
 
   uint16_t code;
-  std::string_view events;
+  std::string_view events;  // the names of its events, see PMUEvents.cpp
 };
 
+// Returns std::nullopt if there is no module of this name, such as "CONV".
 std::optional<PMUModule> FindPMUModule(std::string_view name);
 
 }  // namespace quiren::platforms

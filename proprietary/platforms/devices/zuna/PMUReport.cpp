@@ -14,7 +14,7 @@ namespace {
 
 struct CommandTime {
   bool hasFailed;
-  uint32_t failure;
+  uint32_t failure;  // the hardware's description of the error
   uint32_t cycles;
 };
 
@@ -24,38 +24,48 @@ uint32_t ReadWord(std::span<const uint8_t> bytes, size_t offset) {
   return word;
 }
 
-// By command. Each record has the command, the cycles up to now, and the counters.
-std::map<uint16_t, CommandTime> ReadTimes(const PMURecords& core) {
-  constexpr uint8_t kSixCounters = 2;
-  const size_t counters = (core.header[4] & 0xF) == kSixCounters ? 6 : 14;
-  const size_t size = (2 + counters) * sizeof(uint32_t);
+// Returns the time of each command, by its number.
+//
+// A record has a word with the command's number and its errors, a word with the cycles since the
+// start of the run, and 6 or 14 counters. The header says how many.
+std::map<uint16_t, CommandTime> ReadCommandTimes(const PMURecords& core) {
+  constexpr size_t kFormatOffset = 4;
+  constexpr uint8_t kFormatMask = 0xF, kSixCounters = 2;
+  constexpr uint32_t kCommandMask = 0xFFFF, kErrorMask = 0xEFFF0000;
+  const bool hasSixCounters = (core.header[kFormatOffset] & kFormatMask) == kSixCounters;
+  const size_t counters = hasSixCounters ? 6 : 14;
+  const size_t recordSize = (2 + counters) * sizeof(uint32_t);
+
   std::map<uint16_t, CommandTime> times;
-  uint32_t before = 0;
-  for (size_t at = 0; at + size <= core.output.size(); at += size) {
-    const uint32_t head = ReadWord(core.output, at);
-    const uint16_t command = head & 0xFFFF;
-    if (at > 0 && command == 0) break;
-    const uint32_t now = ReadWord(core.output, at + sizeof(uint32_t));
-    times[command] = {head >> 31 != 0, head & 0xEFFF0000, now - before};
-    before = now;
+  uint32_t previousCycles = 0;
+  for (size_t offset = 0; offset + recordSize <= core.output.size(); offset += recordSize) {
+    const uint32_t head = ReadWord(core.output, offset);
+    const uint16_t command = head & kCommandMask;
+    // The rest of the buffer is zeros. Only the first record can be that of command 0.
+    if (offset > 0 && command == 0) break;
+    const uint32_t cycles = ReadWord(core.output, offset + sizeof(uint32_t));
+    times[command] = {head >> 31 != 0, head & kErrorMask, cycles - previousCycles};
+    previousCycles = cycles;
   }
   return times;
 }
 
+// The operations of the model that a command carries out, as the report shows them.
 struct Location {
-  std::string layers;
-  std::string names;
+  std::string layers;  // "location#12#13"
+  std::string names;   // ": conv_a+relu_b"
 };
 
-Location Locate(const OpOriginMap& origins, uint32_t core, uint16_t command) {
+Location GetLocation(const OpOriginMap& origins, uint32_t core, uint16_t command) {
   Location location = {"location", ": "};
+  // The compiler has numbered the layers of a command: their keys only differ in the low 16 bits.
   const uint64_t first = uint64_t{core & 0xFF} << 32 | uint64_t{command} << 16;
   if (!origins.commands.contains(first)) return {"#N/A", ": Data Conversion/Relayout Opt"};
-  uint32_t last = ~0u;
+  uint32_t lastId = ~0u;
   for (uint64_t key = first; origins.commands.contains(key); ++key) {
     for (const OpOrigin& origin : origins.commands.at(key).origins) {
-      if (origin.id == last) continue;
-      last = origin.id;
+      if (origin.id == lastId) continue;
+      lastId = origin.id;
       location.layers += fmt::format("#{}", static_cast<int32_t>(origin.id));
       location.names += (key == first ? "" : "+") + origin.name;
     }
@@ -68,12 +78,13 @@ Location Locate(const OpOriginMap& origins, uint32_t core, uint16_t command) {
 void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& origins,
                       std::string_view run) {
   for (const PMURecords& core : cores) {
-    const uint32_t ticksPerMillisecond = ReadWord(core.header, 0);
+    const uint32_t ticksPerMillisecond = ReadWord(core.header, /*offset=*/0);
     if (ticksPerMillisecond == 0) {
       LogWarning("ZUNA core {} has no clock to measure by", core.core);
       continue;
     }
-    // Commands of the same layers that follow each other count as one.
+
+    // Neighbouring commands of the same layers are reported as one, with the sum of their times.
     const std::string title = fmt::format("ZUNA Core-{} Per-OP Profiling Report", core.core);
     Location location;
     double milliseconds = 0;
@@ -85,12 +96,12 @@ void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& orig
            fmt::format("ZUNA - subgraph#{} {}{}", run, location.layers, location.names), title,
            /*per_inference=*/true});
     };
-    for (const auto& [command, time] : ReadTimes(core)) {
+    for (const auto& [command, time] : ReadCommandTimes(core)) {
       if (time.hasFailed) {
         LogInfo("ZUNA PMU error({}) at cmdListId:{} flow:{}", int{time.hasFailed}, time.failure,
                 command);
       }
-      Location next = Locate(origins, core.core, command);
+      Location next = GetLocation(origins, core.core, command);
       if (next.layers != location.layers) {
         report();
         location = std::move(next);

@@ -8,14 +8,15 @@
 
 namespace quiren::platforms::zuna_linux {
 
-// What the counters of one core wrote during a run.
+// What the performance monitoring unit (PMU) of one ZUNA core wrote during a run.
 struct PMURecords {
   uint32_t core;
-  std::span<const uint8_t> header;  // 8 bytes
-  std::span<const uint8_t> output;
+  std::span<const uint8_t> header;  // 8 bytes: the clock's speed, and how long a record is
+  std::span<const uint8_t> output;  // one record for each command
 };
 
-// Enters in the profiler how long each operation took. `run` tells the run apart from others.
+// Tells the profiler how long each operation of the model took. `run` is a name for the run, by
+// which the report tells it apart from others.
 void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& origins,
                       std::string_view run);
 

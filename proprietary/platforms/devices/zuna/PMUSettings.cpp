@@ -11,7 +11,7 @@
 namespace quiren::platforms {
 namespace {
 
-// The low 16 bits of a number like "0x18".
+// Returns the low 16 bits of a hexadecimal number like "0x18", or std::nullopt for any other text.
 std::optional<uint16_t> ParseCode(std::string_view text) {
   constexpr std::string_view kDigits = "0123456789abcdefABCDEF";
   if (!text.starts_with("0x") || text.find_first_not_of(kDigits, 2) != std::string_view::npos) {
@@ -19,8 +19,8 @@ std::optional<uint16_t> ParseCode(std::string_view text) {
   }
   uint32_t code = 0;
   for (const char digit : text.substr(2)) {
-    const size_t value = kDigits.find(digit);
-    code = code << 4 | (value < 16 ? value : value - 6);
+    const size_t position = kDigits.find(digit);
+    code = code << 4 | (position < 16 ? position : position - 6);  // "A" has the value of "a"
   }
   return static_cast<uint16_t>(code);
 }
@@ -28,14 +28,14 @@ std::optional<uint16_t> ParseCode(std::string_view text) {
 }  // namespace
 
 PMUSettings GetPMUSettings(uint64_t commands) {
-  constexpr const char* kCounters = "";  // as ParsePMUCounterSettings reads them
-  constexpr uint64_t kHeaderSize = 8, kRecordSize = 56, kLargestRecord = 64;
+  constexpr const char* kCounters = "";  // none: the report only needs the cycles in each record
+  constexpr uint64_t kHeaderSize = 8, kRecordSize = 56, kLargestRecordSize = 64;
   PMUSettings settings{.enabled = IsPerOpProfileEnabled()};
   if (!settings.enabled) return settings;
   ParsePMUCounterSettings(settings, kCounters);
   settings.mode = PMUMode::kFlusher;
   settings.outputBufferSize =
-      std::max(kHeaderSize + kRecordSize * settings.maxRecordCount, kLargestRecord * commands);
+      std::max(kHeaderSize + kRecordSize * settings.maxRecordCount, kLargestRecordSize * commands);
   return settings;
 }
 

@@ -6,9 +6,10 @@
 
 namespace quiren::platforms {
 
-// When ZUNA writes down what its counters say.
+// When ZUNA's performance monitoring unit (PMU) writes the values of its counters to memory.
 enum class PMUMode : uint8_t { kNormal, kFlusher, kPerCommand };
 
+// An event that is counted, such as "conv_work_cyc" of the module "CONV".
 struct PMUCounterSetting {
   std::string moduleName;
   std::string eventName;
@@ -26,10 +27,12 @@ struct PMUSettings {
   std::vector<PMUCounterSetting> counterSettings = {};
 };
 
-// What a sub-command with so many commands is counted by: nothing, unless operations are profiled.
+// Returns the settings for a sub-command, with an output buffer that is large enough for `commands`
+// records. They are disabled unless the profiler wants the time of each operation.
 PMUSettings GetPMUSettings(uint64_t commands = 0);
 
-// Adds the counters that a text like "CONV:conv_work_cyc,0x19:0x3" names.
+// Adds the counters that `text` lists. An example is "CONV:conv_work_cyc,0x19:0x3": a module and an
+// event for each counter, both by name or both by code. Logs a warning for one that doesn't exist.
 void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text);
 
 // The settings as ZUNA 3.0 reads them.

@@ -13,13 +13,12 @@ void Register() {
   using compiler::TargetId;
   using platforms::CreateEngineDevice;
   namespace devices = platforms::zuna_linux;
-  const std::pair<bool, TargetId::Kind> generations[] = {
-      {HwConfig::HasZuna15(), TargetId::ZUNA_1_5},
-      {HwConfig::HasZuna17(), TargetId::ZUNA_1_7},
-      {HwConfig::HasZuna20(), TargetId::ZUNA_2_0},
-      {HwConfig::HasZuna21(), TargetId::ZUNA_2_1}};
-  for (const auto& [isThere, kind] : generations) {
-    if (!isThere || !platforms::HasDriverSystem(kind)) continue;
+  const std::pair<bool, TargetId::Kind> versions[] = {{HwConfig::HasZuna15(), TargetId::ZUNA_1_5},
+                                                      {HwConfig::HasZuna17(), TargetId::ZUNA_1_7},
+                                                      {HwConfig::HasZuna20(), TargetId::ZUNA_2_0},
+                                                      {HwConfig::HasZuna21(), TargetId::ZUNA_2_1}};
+  for (const auto& [isListed, kind] : versions) {
+    if (!isListed || !platforms::HasDriverSystem(kind)) continue;
     TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
       return std::make_unique<V1_X::ZunaBackend>(target, options);
     });

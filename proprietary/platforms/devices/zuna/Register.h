@@ -2,7 +2,8 @@
 
 namespace quiren::zuna {
 
-// The compilers and devices of the generations that this machine has.
+// Registers a compile target and a device for each ZUNA version that the device configuration
+// lists, if the machine has an accelerator system for it.
 void Register();
 
 }  // namespace quiren::zuna

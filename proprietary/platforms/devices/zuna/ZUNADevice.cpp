@@ -16,9 +16,11 @@ using quiren::kolvex::Direction;
 
 namespace {
 
-// That of the inputs whose batch is open, 0 without any. Nothing, and the reason in the log, when
-// they differ.
-std::optional<uint32_t> FindBatch(const dla::CompiledResult& result) {
+constexpr size_t kCounterHeaderSize = 8;  // bytes, see PMURecords
+
+// Returns the batch of the inputs that have a dynamic one, or 0 if there is no such input. Returns
+// std::nullopt and logs an error if their batches differ.
+std::optional<uint32_t> FindDynamicBatch(const dla::CompiledResult& result) {
   std::optional<uint32_t> batch;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
     for (const dla::IOEntry& entry : entries) {
@@ -26,19 +28,21 @@ std::optional<uint32_t> FindBatch(const dla::CompiledResult& result) {
       const dla::MemoryObject& object = result.mMemoryMap.GetObject(entry.mId);
       const qir::Dimensions& declared = object.objGraphDimensions;
       if (declared.empty() || declared[0] != qir::kDynamic) continue;
-      const uint32_t own = object.objRuntimeDimensions.empty() ? 0 : object.objRuntimeDimensions[0];
-      if (batch.value_or(own) != own) {
-        LogError("ZUNA can't run inputs with batches of {} and {} together", *batch, own);
+      const uint32_t inputBatch =
+          object.objRuntimeDimensions.empty() ? 0 : object.objRuntimeDimensions[0];
+      if (batch.value_or(inputBatch) != inputBatch) {
+        LogError("ZUNA can't run inputs with batches of {} and {} together", *batch, inputBatch);
         return std::nullopt;
       }
-      batch = own;
+      batch = inputBatch;
     }
   }
   return batch.value_or(0);
 }
 
-// Of ZUNA 3.0, whose counters are written down after each.
-uint32_t CountBatches(std::span<const uint8_t> code) {
+// Returns how many batches of commands the code for ZUNA 3.0 has. ZUNA writes one record of
+// counters for each of them.
+uint32_t CountCommandBatches(std::span<const uint8_t> code) {
   zuna3::StreamReader reader(
       {reinterpret_cast<const uint32_t*>(code.data()), code.size() / sizeof(uint32_t)});
   uint32_t count = 0;
@@ -46,20 +50,23 @@ uint32_t CountBatches(std::span<const uint8_t> code) {
   return count;
 }
 
+// Makes all commands for ZUNA 1.5 to 2.1 work on `batch` images. Returns false and logs an error if
+// that is too many.
 bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
   using zuna1::Field;
-  constexpr uint64_t kMaxTiles = (1 << 24) - 1;
-  for (size_t at = 0; at + sizeof(zuna1::CommandRecord) <= code.size();
-       at += sizeof(zuna1::CommandRecord)) {
-    auto& command = reinterpret_cast<zuna1::CommandRecord&>(code[at]);
+  constexpr uint64_t kMaxTiles = (1 << 24) - 1;  // the number of tiles has 24 bits of its word
+  for (size_t offset = 0; offset + sizeof(zuna1::CommandRecord) <= code.size();
+       offset += sizeof(zuna1::CommandRecord)) {
+    auto& command = reinterpret_cast<zuna1::CommandRecord&>(code[offset]);
     const uint64_t tiles = batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) *
                            command.Get(Field::tilesC);
     if (tiles > kMaxTiles || !command.Set(Field::tilesN, batch)) {
       LogError("ZUNA can't run a batch of {}", batch);
       return false;
     }
-    uint32_t& word = command.words[zuna1::InfoOf(Field::tiles).word];
-    word = (word & ~kMaxTiles) | tiles;
+    // The upper 8 bits of the word stay as the compiler has set them.
+    uint32_t& tilesWord = command.words[zuna1::InfoOf(Field::tiles).word];
+    tilesWord = (tilesWord & ~kMaxTiles) | tiles;
     command.SetLowBits(Field::inputBatches, batch);
     command.SetLowBits(Field::outputBatches, batch);
   }
@@ -69,7 +76,7 @@ bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
 }  // namespace
 
 std::optional<std::string> ZUNADeviceBase::CheckCompatibility(const dla::CompiledResult& result) {
-  const size_t needed = result.mCodeInfoTable.size();  // each core has code of its own
+  const size_t needed = result.mCodeInfoTable.size();  // there is a code object for each core
   const int32_t cores = HwConfig::GetInt({"devices", "ZUNA", "amount"});
   if (cores <= 0 || needed <= static_cast<size_t>(cores)) return {};
   return fmt::format("the {} cores that it needs, where there are {}", needed, cores);
@@ -106,26 +113,31 @@ std::optional<kolvex::SubCommands> V1_X::ZUNADevice::MakeSubCommands(
 }
 
 bool V1_X::ZUNADevice::FitDynamicShape(dla::CompiledResult& result) {
-  constexpr uint32_t kExtraRows = 1;
-  const std::optional<uint32_t> batch = FindBatch(result);
+  constexpr uint32_t kExtraRows = 1;  // ZUNA needs room for one more row than an image has
+  const std::optional<uint32_t> batch = FindDynamicBatch(result);
   return batch && (*batch == 0 || SetBatch(GetCode(result), *batch)) &&
          FitObjects(result, kExtraRows);
 }
 
 std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
     dla::CompiledResult& result, kolvex::KolvexSession& session) {
-  constexpr size_t kAnswerSize = 16, kCounterHeaderSize = 8;
+  constexpr size_t kAnswerSize = 16;  // bytes that ZUNA writes after each run
+
+  // The positions of the counters' buffers among those of a sub-command, see Zuna3Metadata.
+  constexpr uint32_t kCounterConfig = 3, kCounterHeader = 4, kCounterOutput = 5;
+
   auto& sections = static_cast<ZUNALoadedSections&>(*result.mTargetData);
   kolvex::SubCommands commands = StartSubCommands(result, DeviceType::kZuna);
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
     const PMUSettings counters =
-        GetPMUSettings(IsPerOpProfileEnabled() ? CountBatches(GetCode(result, i)) : 0);
+        GetPMUSettings(IsPerOpProfileEnabled() ? CountCommandBatches(GetCode(result, i)) : 0);
     quiren::kolvex::Zuna3Metadata metadata;
     if (counters.enabled) {
-      metadata.counterConfig = 3;
-      metadata.counterHeader = 4;
-      metadata.counterOutput = 5;
+      metadata.counterConfig = kCounterConfig;
+      metadata.counterHeader = kCounterHeader;
+      metadata.counterOutput = kCounterOutput;
     }
+
     auto& buffers = commands.buffers.emplace_back();
     buffers = {{session.MakeRecord(metadata), Direction::kToDevice},
                {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
@@ -150,7 +162,9 @@ void V3_0::ZUNADevice::GeneratePerformanceReport(dla::CompiledResult& result,
   const auto& sections = static_cast<const ZUNALoadedSections&>(*result.mTargetData);
   std::vector<PMURecords> cores;
   for (const auto& [header, output, size] : sections.mCounters) {
-    cores.push_back({static_cast<uint32_t>(cores.size()), {header.get(), 8}, {output.get(), size}});
+    cores.push_back({static_cast<uint32_t>(cores.size()),
+                     {header.get(), kCounterHeaderSize},
+                     {output.get(), size}});
   }
   ReportOperations(cores, sections.mOpOrigins.value_or(OpOriginMap()), name);
 }

@@ -4,20 +4,22 @@
 
 namespace quiren::platforms::zuna_linux {
 
+// What a device keeps for each loaded result: the contents of its sections, and its counters.
 struct ZUNALoadedSections : CoupledSections {
   std::optional<zuna::BandwidthHint> mBandwidth;
   std::optional<zuna::MultiCoreSchedule> mSchedule;
   std::optional<zuna::DirectCoupleInfo> mTargetParameters;
 
-  // Where the counters of a sub-command write, with profiling on.
+  // Where a sub-command's performance counters are written, see PMURecords.
   struct Counters {
     kolvex::DriverMemory header;
     kolvex::DriverMemory output;
-    size_t outputSize;
+    size_t outputSize;  // bytes
   };
-  std::vector<Counters> mCounters;
+  std::vector<Counters> mCounters;  // of each sub-command. Empty unless operations are profiled
 };
 
+// What the devices of all ZUNA versions have in common.
 class ZUNADeviceBase : public KolvexEngineDevice {
  public:
   using KolvexEngineDevice::KolvexEngineDevice;
@@ -37,7 +39,7 @@ class ZUNADevice : public ZUNADeviceBase {
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<ZUNADevice>(); }
-  // Of all shapes only the batch can be open.
+  // Adapts the code to the batch of the inputs, which is the only dimension that can be dynamic.
   bool FitDynamicShape(dla::CompiledResult& result) override;
 
  private:

@@ -20,7 +20,7 @@ VPUMemoryManager& VPUDevice::GetManager() const {
 
 bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) {
-  constexpr uint64_t kCommand = 0;  // no result has this one
+  constexpr uint64_t kCommand = 0;  // a number that no result's command has
   constexpr char kSource[] = "VPUAllocator";
   xrp::v2::Device* device = GetManager().GetInstance();
   if (!device || !CheckStatus(device->CreateCommand(kCommand), kSource,
@@ -31,6 +31,7 @@ bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord>
       device->GetCommandBuffers(records.size_bytes(), answer.size());
   if (!buffers.parameters.hostAddress || !buffers.output.hostAddress) return false;
   std::memcpy(buffers.parameters.hostAddress, records.data(), records.size_bytes());
+
   xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
   if (!CheckStatus(device->FinalizeCommand(kCommand), kSource,
                    fmt::format("Failed to finialized command for {}", name)) ||
@@ -38,6 +39,7 @@ bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord>
                    fmt::format("Failed to run command for {}", name))) {
     return false;
   }
+
   std::memcpy(records.data(), buffers.parameters.hostAddress, records.size_bytes());
   std::memcpy(answer.data(), buffers.output.hostAddress, answer.size());
   return true;
@@ -69,7 +71,7 @@ bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
 }
 
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
-  constexpr uint8_t kSingleAnswer = 1;
+  constexpr uint8_t kSingleAnswer = 1;  // a value of QuirenPreference
   const uint64_t command = GetCommandId(result);
   run.multiCore = result.mCodeInfoTable.size() == 2 &&
                   GetSettings().runtime->GetQoSInfo().Preference != kSingleAnswer;

@@ -5,7 +5,7 @@
 
 namespace quiren::platforms::vpu::V2_0 {
 
-// Works through an object of the driver's library.
+// The VPU with the second generation of its driver library, whose functions are those of an object.
 class VPUDevice : public VPUDeviceBase {
  public:
   VPUDevice(const RuntimeSettings* settings, XrpInstance instance, LayerPatcher patcher);
@@ -22,6 +22,7 @@ class VPUDevice : public VPUDeviceBase {
 
  private:
   VPUMemoryManager& GetManager() const;
+  // See DspConnection::ask.
   bool Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
            std::span<uint8_t> answer);
 };

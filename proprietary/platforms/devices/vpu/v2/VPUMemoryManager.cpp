@@ -35,6 +35,7 @@ XrpInstance OpenXrpInstance() {
 
 namespace {
 
+// A buffer of the driver library, which always knows where its memory is.
 class Buffer : public VPUBuffer {
  public:
   Buffer(xrp::v2::Device& device, uint64_t handle, dla::BufferType type)
@@ -47,7 +48,7 @@ class Buffer : public VPUBuffer {
   bool Allocate(uint32_t size) {
     const xrp::v2::BufferAnswer answer =
         device_.AllocateBuffer(BufferKind::kOwn, xrp::v2::kReadWrite, {.size = size});
-    if (!Check(answer, "Failed to create new xrp device buffer")) return false;
+    if (!CheckAnswer(answer, "Failed to create new xrp device buffer")) return false;
     id_ = answer.buffer.id;
     size_ = size;
     host_ = static_cast<uint8_t*>(answer.buffer.hostAddress);
@@ -55,7 +56,8 @@ class Buffer : public VPUBuffer {
   }
 
   bool Grow(uint32_t size) override {
-    if (!Update(BufferKind::kOwn, {.size = size}, "Failed to create reused xrp device buffer")) {
+    if (!UpdateMemory(BufferKind::kOwn, {.size = size},
+                      "Failed to create reused xrp device buffer")) {
       return false;
     }
     size_ = size;
@@ -68,22 +70,22 @@ class Buffer : public VPUBuffer {
                  GetHandle());
     }
     const auto fd = static_cast<uint32_t>(file.fd);
-    return Update(BufferKind::kShared,
-                  {.size = file.length,
-                   .size2 = file.length,
-                   .region = fd,
-                   .region2 = file.offset,
-                   .regionAgain = fd,
-                   .hostAddress = host},
-                  "Failed to create reused xrp buffer");
+    return UpdateMemory(BufferKind::kShared,
+                        {.size = file.length,
+                         .size2 = file.length,
+                         .region = fd,
+                         .region2 = file.offset,
+                         .regionAgain = fd,
+                         .hostAddress = host},
+                        "Failed to create reused xrp buffer");
   }
 
-  bool Join(uint8_t* host, const kolvex::KolvexTransit& other) override {
-    if (!Update(BufferKind::kMapped,
-                {.size = other.size,
-                 .size2 = other.size,
-                 .regionAgain = static_cast<uint32_t>(other.deviceAddress)},
-                "Failed to update reused xrp buffer by KolvexTransit bufInfo")) {
+  bool UseMemoryOf(uint8_t* host, const kolvex::KolvexTransit& other) override {
+    if (!UpdateMemory(BufferKind::kMapped,
+                      {.size = other.size,
+                       .size2 = other.size,
+                       .regionAgain = static_cast<uint32_t>(other.deviceAddress)},
+                      "Failed to update reused xrp buffer by KolvexTransit bufInfo")) {
       return false;
     }
     host_ = host;
@@ -91,9 +93,9 @@ class Buffer : public VPUBuffer {
     return true;
   }
 
-  bool Restore() override {
-    return Update(BufferKind::kRestored, {.size = size_},
-                  "Failed to restore using xrp device buffer");
+  bool UseOwnMemory() override {
+    return UpdateMemory(BufferKind::kRestored, {.size = size_},
+                        "Failed to restore using xrp device buffer");
   }
 
   bool Sync(xrp::Direction direction) override {
@@ -102,22 +104,23 @@ class Buffer : public VPUBuffer {
   }
 
  private:
-  static bool Check(const xrp::v2::BufferAnswer& answer, std::string_view failure,
-                    std::source_location where = std::source_location::current()) {
+  static bool CheckAnswer(const xrp::v2::BufferAnswer& answer, std::string_view failure,
+                          std::source_location where = std::source_location::current()) {
     return CheckStatus(answer.status, "VPUBuffer", failure, where);
   }
 
-  bool Update(BufferKind kind, xrp::v2::BufferDesc memory, std::string_view failure,
-              std::source_location where = std::source_location::current()) {
+  // Tells the library where the buffer's memory is from now on. Logs `failure` if that fails.
+  bool UpdateMemory(BufferKind kind, xrp::v2::BufferDesc memory, std::string_view failure,
+                    std::source_location where = std::source_location::current()) {
     memory.id = id_;
     const xrp::v2::BufferAnswer answer = device_.UpdateBuffer(kind, xrp::v2::kReadWrite, memory);
-    if (!Check(answer, failure, where)) return false;
+    if (!CheckAnswer(answer, failure, where)) return false;
     host_ = static_cast<uint8_t*>(answer.buffer.hostAddress);
     return true;
   }
 
   xrp::v2::Device& device_;
-  uint64_t id_ = 0;
+  uint64_t id_ = 0;  // the library's number for the buffer
 };
 
 }  // namespace

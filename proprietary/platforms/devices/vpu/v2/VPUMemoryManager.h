@@ -10,24 +10,24 @@ namespace quiren::platforms::vpu::V2_0 {
 
 namespace xrp = quiren::vpu::xrp;
 
-// Logs what the driver's library has failed at, if anything. The source is "VPUAllocator" or
-// "VPUBuffer".
+// Returns whether `status` stands for success. Logs `failure` if not, and `source` as the name of
+// the file that it comes from: "VPUAllocator" or "VPUBuffer".
 bool CheckStatus(xrp::Status status, std::string_view source, std::string_view failure,
                  std::source_location where = std::source_location::current());
 
-// An object of the driver's library.
+// The object by which the driver library is used.
 using XrpInstance = std::shared_ptr<xrp::v2::Device>;
-// Null, and a line in the log, when the library has none for us.
+// Returns nullptr and logs an error if the library is missing or can't open the VPU.
 XrpInstance OpenXrpInstance();
 
-// Every buffer is one of the library's, which knows where its memory is, and keeps it as long as
-// the instance. The index of a buffer in the commands is the library's id.
+// Allocates buffers in the driver library, which frees them when its instance is closed. Command
+// records refer to a buffer by the library's id.
 class VPUMemoryManager : public VPUMemoryManagerBase {
  public:
   VPUMemoryManager(const RuntimeSettings* settings, XrpInstance instance);
   ~VPUMemoryManager() override;
 
-  // Null, and a line in the log, when there is none.
+  // Returns nullptr and logs an error if the library couldn't be opened.
   xrp::v2::Device* GetInstance() const;
 
  protected:

@@ -8,7 +8,8 @@
 namespace quiren::platforms::vpu::V3_0 {
 namespace {
 
-// The buffers of the result, each at the place of its handle.
+// Returns the buffers of a result for the driver library. Records refer to a buffer by its handle,
+// so that is its position in the list.
 std::vector<xrp::BufferDesc> DescribeBuffers(const dla::MemoryMap& map, MemoryManager& manager) {
   std::vector<xrp::BufferDesc> buffers;
   for (const dla::BufferRecord& buffer : map.mBufferMap) {
@@ -48,15 +49,18 @@ bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
 }
 
 bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
-  constexpr uint64_t kOutput = ~uint64_t{0};
+  constexpr uint64_t kNoBuffer = ~uint64_t{0};  // the output isn't one of the result's buffers
   const uint64_t command = GetCommandId(result);
   const dla::BufferRecord& code = result.GetCodeBuffer(0);
   const auto codeSize = static_cast<uint32_t>(code.targetSize);
+
+  // The DSP writes into the output how the command has ended and, if there is room, the cycles of
+  // each operation.
   uint32_t outputSize = sizeof(xrp::Outcome);
   if (IsPerOpProfileEnabled()) {
     outputSize += codeSize / sizeof(quiren::vpu::CommandRecord) * sizeof(uint32_t);
   }
-  XrpMemory output = GetXrpDevice().Allocate(outputSize, kOutput);
+  XrpMemory output = GetXrpDevice().Allocate(outputSize, kNoBuffer);
   if (!output || !output->hostAddress || output->size < outputSize) {
     LogError("Failed to allocate the output buffer of command {}", command);
     return false;
@@ -68,7 +72,7 @@ bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
   const bool isPrepared = GetXrpDevice().PrepareCommand(
       command, {.id = GetManager().GetLibraryId(code.handle), .size = codeSize},
       {.id = output->id, .size = outputSize}, DescribeBuffers(result.mMemoryMap, GetManager()));
-  // Those of an earlier command of this id are in use no more.
+  // The new command has replaced an earlier one with this number, whose output is freed here.
   outputs_[command] = std::move(output);
   if (!isPrepared) return false;
 
@@ -80,7 +84,7 @@ bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
 
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
   const uint64_t command = GetCommandId(result);
-  uint32_t deviceStatus = kFunctionMissing;
+  uint32_t deviceStatus = kFunctionMissing;  // logged if the DSP's own status can't be read
   xrp::Status status = GetXrpDevice().Call<&XrpLibrary::XRP_RunCommand>(command, &run);
   if (status == 0) {
     status = GetXrpDevice().Call<&XrpLibrary::XRP_GetDeviceStatus>(command, &deviceStatus);

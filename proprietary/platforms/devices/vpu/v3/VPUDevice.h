@@ -7,10 +7,10 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// Calls the functions of the driver's library.
+// The VPU with the third generation of its driver library, which has plain functions.
 class VPUDevice : public VPUDeviceBase {
  public:
-  // The driver works in the session of the accelerator system.
+  // The library allocates memory in `session`, that of the accelerator system.
   VPUDevice(const RuntimeSettings* settings, const XrpLibrary& library,
             std::shared_ptr<kolvex::KolvexSession> session, LayerPatcher patcher);
 
@@ -29,7 +29,7 @@ class VPUDevice : public VPUDeviceBase {
   VPUMemoryManager& GetManager() const;
   const XrpDevice& GetXrpDevice() const;
 
-  std::map<uint64_t, XrpMemory> outputs_;  // of each command
+  std::map<uint64_t, XrpMemory> outputs_;  // the output buffer of each command, by its number
 };
 
 }  // namespace quiren::platforms::vpu::V3_0

@@ -19,29 +19,30 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
   uint64_t GetLibraryId() const override { return own_ ? own_->id : xrp::BufferDesc().id; }
   uint64_t GetDeviceAddress() const override { return deviceAddress_; }
 
-  // Such a buffer has no memory but what a pool gives it.
-  bool IsPlaced() const {
+  // Returns whether the buffer gets its memory from a pool, and has none of its own.
+  bool IsInPool() const {
     return GetType() == dla::BufferType::kTemporary || GetType() == dla::BufferType::kStatic;
   }
-  void Place(void* host, uint64_t deviceAddress) {
+  void SetAddress(void* host, uint64_t deviceAddress) {
     host_ = static_cast<uint8_t*>(host);
     deviceAddress_ = deviceAddress;
   }
 
-  // Its first memory, before any command knows it.
+  // Allocates the buffer's first memory. No command refers to the buffer yet, so the library
+  // needn't be told.
   bool Allocate() {
-    own_ = MakeMemory(size_);
-    if (own_) Place(own_->hostAddress, own_->deviceAddress);
+    own_ = AllocateMemory(size_);
+    if (own_) SetAddress(own_->hostAddress, own_->deviceAddress);
     return own_ != nullptr;
   }
 
   bool Grow(uint32_t size) override {
-    if (IsPlaced()) {
+    if (IsInPool()) {
       LogError("Empty xrp info while reallocating vpu buffer[{}]", GetHandle());
       return false;
     }
-    XrpMemory memory = MakeMemory(size);
-    if (!memory || !Move(*memory, memory->hostAddress)) return false;
+    XrpMemory memory = AllocateMemory(size);
+    if (!memory || !MoveTo(*memory, memory->hostAddress)) return false;
     own_ = std::move(memory);
     size_ = size;
     return true;
@@ -55,21 +56,21 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
       return false;
     }
     XrpMemory memory(new xrp::BufferDesc(answer), {&device_, GetHandle()});
-    if (!Move(*memory, host ? host : memory->hostAddress)) return false;
+    if (!MoveTo(*memory, host ? host : memory->hostAddress)) return false;
     imported_ = std::move(memory);
     return true;
   }
 
-  bool Join(uint8_t* host, const kolvex::KolvexTransit& other) override {
-    if (!Move({.size = other.size, .deviceAddress = other.deviceAddress}, host)) return false;
+  bool UseMemoryOf(uint8_t* host, const kolvex::KolvexTransit& other) override {
+    if (!MoveTo({.size = other.size, .deviceAddress = other.deviceAddress}, host)) return false;
     size_ = other.size;
     own_.reset();
     imported_.reset();
     return true;
   }
 
-  bool Restore() override {
-    if (own_ ? !Move(*own_, own_->hostAddress) : !Grow(size_)) return false;
+  bool UseOwnMemory() override {
+    if (own_ ? !MoveTo(*own_, own_->hostAddress) : !Grow(size_)) return false;
     imported_.reset();
     return true;
   }
@@ -82,22 +83,22 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
   }
 
   void IgnoreHint(const IoBufferDescriptor* descriptor) const override {
-    if (!IsPlaced()) return VPUBuffer::IgnoreHint(descriptor);
+    if (!IsInPool()) return VPUBuffer::IgnoreHint(descriptor);
     LogError("Invalid frontend buffer info {}", static_cast<const void*>(descriptor));
   }
 
  private:
-  static constexpr uint32_t kShared = 1;
+  static constexpr uint32_t kShared = 1;  // the kind of memory that a caller shares, see BufferDesc
 
-  XrpMemory MakeMemory(uint32_t size) const {
+  XrpMemory AllocateMemory(uint32_t size) const {
     XrpMemory memory = device_.Allocate(size, GetHandle());
     if (memory && memory->size >= size) return memory;
     LogError("Failed to allocate vpu buffer[{}] with size {}", GetHandle(), size);
     return nullptr;
   }
 
-  // Commands that are prepared find the buffer there from now on.
-  bool Move(const xrp::BufferDesc& memory, void* host) {
+  // Moves the buffer to other memory. Commands that are already prepared will use that, too.
+  bool MoveTo(const xrp::BufferDesc& memory, void* host) {
     const xrp::BufferDesc bound = {.kind = memory.kind,
                                    .id = GetHandle(),
                                    .size = memory.size,
@@ -106,13 +107,13 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
       LogError("Failed to bind vpu buffer[{}]", GetHandle());
       return false;
     }
-    Place(host, memory.deviceAddress);
+    SetAddress(host, memory.deviceAddress);
     return true;
   }
 
   const XrpDevice& device_;
-  XrpMemory own_;       // none in a pool, and where another accelerator has the buffer
-  XrpMemory imported_;  // the caller's
+  XrpMemory own_;       // empty in a pool, and for a buffer in another accelerator's memory
+  XrpMemory imported_;  // a caller's shared memory
   uint64_t deviceAddress_ = 0;
 };
 
@@ -126,7 +127,7 @@ VPUMemoryManager::~VPUMemoryManager() { DropBuffers(); }
 std::unique_ptr<VPUBuffer> VPUMemoryManager::MakeBuffer(uint64_t handle, dla::BufferType type,
                                                         uint32_t size) {
   auto buffer = std::make_unique<Buffer>(*device_, handle, type, size);
-  if (buffer->IsPlaced()) {
+  if (buffer->IsInPool()) {
     pending_.push_back(buffer.get());
   } else if (!buffer->Allocate()) {
     return nullptr;
@@ -138,6 +139,7 @@ bool VPUMemoryManager::FinalizeAllocation() {
   constexpr uint32_t kPage = 4096;
   const std::lock_guard lock(GetMutex());
   const std::vector<Buffer*> buffers = std::exchange(pending_, {});
+
   uint64_t total = 0;
   for (const Buffer* buffer : buffers) total += AlignTo(buffer->GetSize(), kPage);
   if (total == 0) return true;
@@ -147,9 +149,11 @@ bool VPUMemoryManager::FinalizeAllocation() {
     LogError("Failed to allocate static and temporary pool with size {}", total);
     return false;
   }
+
   uint64_t offset = 0;
   for (Buffer* buffer : buffers) {
-    buffer->Place(static_cast<uint8_t*>(pool->hostAddress) + offset, pool->deviceAddress + offset);
+    buffer->SetAddress(static_cast<uint8_t*>(pool->hostAddress) + offset,
+                       pool->deviceAddress + offset);
     offset += AlignTo(buffer->GetSize(), kPage);
   }
   pools_.push_back(std::move(pool));

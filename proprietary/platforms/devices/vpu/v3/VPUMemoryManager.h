@@ -8,8 +8,8 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// Operands and code have memory of their own, temporaries and constants lie in pools. The index of
-// a buffer in the commands is its handle.
+// Each input, output and code buffer has memory of its own, while temporary buffers and constants
+// lie in pools. Command records refer to a buffer by its handle.
 class VPUMemoryManager : public VPUMemoryManagerBase {
  public:
   VPUMemoryManager(const RuntimeSettings* settings, std::unique_ptr<XrpDevice> device);
@@ -17,7 +17,8 @@ class VPUMemoryManager : public VPUMemoryManagerBase {
 
   const XrpDevice& GetXrpDevice() const { return *device_; }
 
-  // Puts all buffers that wait for it into one pool.
+  // Allocates one pool for all temporary buffers and constants that were requested since the last
+  // call.
   bool FinalizeAllocation() override;
 
  protected:
@@ -28,9 +29,9 @@ class VPUMemoryManager : public VPUMemoryManagerBase {
   class Buffer;
 
   const std::unique_ptr<XrpDevice> device_;
-  // Guarded by the lock.
+  // Both are guarded by GetMutex().
   std::vector<XrpMemory> pools_;
-  std::vector<Buffer*> pending_;  // whose memory comes with the next pool
+  std::vector<Buffer*> pending_;  // buffers that FinalizeAllocation places in the next pool
 };
 
 }  // namespace quiren::platforms::vpu::V3_0

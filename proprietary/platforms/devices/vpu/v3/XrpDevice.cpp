@@ -31,7 +31,7 @@ void FreeXrpMemory::operator()(xrp::BufferDesc* memory) const {
 
 XrpDevice::XrpDevice(const XrpLibrary& library, std::shared_ptr<kolvex::KolvexSession> session)
     : session_(std::move(session)), library_(library) {
-  if (!library_.XRP_Create.function) return;  // the log knows
+  if (!library_.XRP_Create.function) return;  // XrpLibrary has logged that
   const xrp::CreateConfig config = {.profilesOperations = IsPerOpProfileEnabled(),
                                     .kolvexSession = session_->GetHandle()};
   const xrp::Status status = library_.XRP_Create(&config, &instance_);
@@ -68,23 +68,26 @@ bool XrpDevice::PrepareCommand(uint64_t command, const xrp::BufferDesc& input,
 }
 
 bool XrpDevice::HintMultiCore(uint64_t command) const {
-  if (Call<&XrpLibrary::XRP_HintMultiCoreInference>(command, 2u) == 0) return true;
+  constexpr uint32_t kCores = 2;
+  if (Call<&XrpLibrary::XRP_HintMultiCoreInference>(command, kCores) == 0) return true;
   LogError("XrpDevice::HintMultiCore failed.");
   return false;
 }
 
 bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) const {
-  constexpr uint64_t kCommand = 0;  // no result has this one
+  constexpr uint64_t kCommand = 0;  // a number that no result's command has
   const XrpMemory input = Allocate(records.size_bytes(), 0);
   const XrpMemory output = Allocate(answer.size(), 0);
   if (!input || !output || !input->hostAddress || !output->hostAddress) return false;
   std::memcpy(input->hostAddress, records.data(), records.size_bytes());
+
   xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
   if (!PrepareCommand(kCommand, *input, *output, {}) ||
       Call<&XrpLibrary::XRP_RunCommand>(kCommand, &run) != 0) {
     return false;
   }
+
   std::memcpy(records.data(), input->hostAddress, records.size_bytes());
   std::memcpy(answer.data(), output->hostAddress, answer.size());
   return true;

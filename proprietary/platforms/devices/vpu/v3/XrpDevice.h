@@ -13,8 +13,8 @@ namespace quiren::platforms::vpu::V3_0 {
 
 namespace xrp = quiren::vpu::xrp;
 
-// The functions of the driver's library, each under its own name. One that is missing isn't
-// supported.
+// The functions of the driver library, under the same names. One that the library lacks returns
+// kNotSupported.
 struct XrpLibrary {
   template <class Function>
   struct Entry;
@@ -26,7 +26,7 @@ struct XrpLibrary {
     xrp::Status (*function)(Args...) = nullptr;
   };
 
-  // Logs what is missing.
+  // Loads the library. Logs each function that it lacks.
   XrpLibrary();
 
 #define CALLED(name, ...) Entry<decltype(quiren::vpu::xrp::name)> name;
@@ -38,12 +38,13 @@ class XrpDevice;
 struct FreeXrpMemory {
   void operator()(xrp::BufferDesc* memory) const;
   const XrpDevice* device = nullptr;
-  uint64_t handle = 0;  // of the buffer that it is for
+  uint64_t handle = 0;  // of the buffer that the memory is for, for the log
 };
-// Memory that the library keeps for us, or empty.
+// Memory of the driver library, which is freed at the end. It is null if there was none.
 using XrpMemory = std::unique_ptr<xrp::BufferDesc, FreeXrpMemory>;
 
-// An open instance of the library. Without one its functions fail, and leave lines in the log.
+// An open instance of the driver library. If it couldn't be opened, all functions fail and log an
+// error.
 class XrpDevice {
  public:
   XrpDevice(const XrpLibrary& library, std::shared_ptr<kolvex::KolvexSession> session);
@@ -51,18 +52,23 @@ class XrpDevice {
   XrpDevice(const XrpDevice&) = delete;
   XrpDevice& operator=(const XrpDevice&) = delete;
 
+  // Calls a function of the library with the instance as its first argument.
   template <auto XrpLibrary::*function, class... Args>
   xrp::Status Call(Args... args) const {
     return instance_ == 0 ? kNotSupported : (library_.*function)(instance_, args...);
   }
 
+  // Allocates memory for the buffer with this handle.
   XrpMemory Allocate(uint32_t size, uint64_t handle) const;
 
+  // Prepares a command: `input` has its records, `output` gets the DSP's status, and the records
+  // refer to `buffers` by their position.
   bool PrepareCommand(uint64_t command, const xrp::BufferDesc& input, const xrp::BufferDesc& output,
                       std::span<const xrp::BufferDesc> buffers) const;
+  // Tells the library to run the command on two cores.
   bool HintMultiCore(uint64_t command) const;
 
-  // As DspConnection wants it.
+  // See DspConnection::ask.
   bool Ask(std::span<quiren::vpu::CommandRecord> records, std::span<uint8_t> answer) const;
 
  private:
