@@ -12,9 +12,15 @@
 EXPORTED int AHardwareBuffer_allocate(const AHardwareBuffer_Desc* desc, AHardwareBuffer** buffer) {
   const bool isBlob = desc->format == AHARDWAREBUFFER_FORMAT_BLOB;
   if (!isBlob && desc->format != AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM) return -EINVAL;
-  // Rows of pixels begin at every 64 bytes, as graphics processors like them.
-  const uint32_t stride = isBlob ? desc->width : (desc->width + 15) / 16 * 16;
-  const size_t size = isBlob ? desc->width : size_t{stride} * desc->height * 4;
+
+  // Each row of an image begins at a multiple of 64 bytes, as GPUs prefer it. The width of a blob
+  // is its size in bytes.
+  constexpr uint32_t kBytesPerPixel = 4, kPixelsPer64Bytes = 64 / kBytesPerPixel;
+  const uint32_t stride =
+      isBlob ? desc->width
+             : (desc->width + kPixelsPer64Bytes - 1) / kPixelsPer64Bytes * kPixelsPer64Bytes;
+  const size_t size = isBlob ? desc->width : size_t{stride} * desc->height * kBytesPerPixel;
+
   const int fd = memfd_create("AHardwareBuffer", MFD_CLOEXEC);
   if (fd < 0) return -errno;
   void* memory = ftruncate(fd, size) == 0
@@ -43,7 +49,8 @@ EXPORTED void AHardwareBuffer_describe(const AHardwareBuffer* buffer, AHardwareB
   *desc = buffer->desc;
 }
 
-// One user at a time: a device may refuse a second one, or mix up what both write.
+// Refuses a second lock while the buffer is locked. A device may do so, or mix up what both users
+// write.
 EXPORTED int AHardwareBuffer_lock(AHardwareBuffer* buffer, uint64_t, int32_t, const void*,
                                   void** address) {
   if (buffer->isLocked.exchange(true)) return -EBUSY;

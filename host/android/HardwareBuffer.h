@@ -4,12 +4,12 @@
 
 #include "common/Platform.h"
 
-// A hardware buffer of the host: memory behind a descriptor, which stays mapped.
+// A hardware buffer on the host: a file in memory, mapped as long as the buffer exists.
 struct AHardwareBuffer {
   AHardwareBuffer_Desc desc;
   size_t size;
   int fd;
-  void* memory;
+  void* memory;  // where the file is mapped
   std::atomic<int> owners = 1;
   std::atomic<bool> isLocked = false;
 };

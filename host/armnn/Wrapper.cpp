@@ -1,4 +1,8 @@
-// The entry points of the ArmNN wrapper library: what operations mean, and networks of them.
+// The entry points of the ArmNN wrapper library, through which the GPU computes operations and
+// networks. Here the CPU computes them, with host/kernels.
+//
+// Each kind of operation has two entry points: armnn_verify_<kind> tells whether it is supported,
+// and armnn_add_<kind> adds it to a network. Both turn their arguments into a Request.
 
 #include <dlfcn.h>
 
@@ -49,6 +53,7 @@ std::optional<Type> GetType(ArmnnDataType type) {
   return std::nullopt;
 }
 
+// Returns std::nullopt if the kernels have no such tensors.
 std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
   const std::optional<Type> type = GetType(info.dataType);
   if (!type || info.rank > info.kMaxRank) return std::nullopt;
@@ -66,11 +71,11 @@ std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
   return tensor;
 }
 
-// An operation with its operands; a null one is absent.
+// An operation with its operands. An operand is nullptr if it is absent.
 struct Request {
   static constexpr uint64_t kNoId = ~uint64_t{0};
 
-  // An operand that the call has as a plain number: a constant with one element.
+  // Returns an operand for a number: a constant with one element.
   ArmnnOperand AddNumber(float value, ArmnnDataType type = ArmnnDataType::kFloat32) {
     Number& number = *numbers.emplace_back(std::make_shared<Number>());
     number.value = value;
@@ -92,7 +97,7 @@ struct Request {
 
   struct Number {
     float value;
-    Float16 half;
+    Float16 half;  // the same number in half precision
     ArmnnTensorInfo info;
   };
   std::vector<std::shared_ptr<Number>> numbers = {};
@@ -101,40 +106,47 @@ struct Request {
 }  // namespace
 
 struct ArmnnNetwork {
+  // These return false for a failure.
   bool Add(const Request& request);
   bool AddInput(const ArmnnTensorInfo& info, uint32_t id);
   bool AddOutput(const ArmnnTensorInfo& info, uint32_t id);
-  // `ports` is one of the two lists below.
+  // Says where an input or output lies. `ports` is `inputs` or `outputs`.
   bool SetPort(const std::vector<size_t>& ports, uint32_t id, const std::vector<uint8_t>& data);
   bool Run();
 
-  // The value that the descriptor is about, made when it is new.
+  // Returns the index of a tensor in the graph, where it is added if it is new. Returns
+  // std::nullopt if the kernels have no such tensors.
   std::optional<size_t> GetValue(const ArmnnTensorInfo& info);
 
   std::shared_ptr<Recording> recording = std::make_shared<Recording>();
-  std::unordered_map<uint64_t, size_t> values;  // by tensor id
-  std::vector<size_t> inputs, outputs;          // by binding id
+  // Indices in the graph.
+  std::unordered_map<uint64_t, size_t> values;  // by ArmnnTensorInfo::id
+  std::vector<size_t> inputs, outputs;          // by the id of the input or output
 };
 
 std::optional<size_t> ArmnnNetwork::GetValue(const ArmnnTensorInfo& info) {
-  std::vector<Graph::Value>& all = recording->graph.values;
+  std::vector<Graph::Value>& graphValues = recording->graph.values;
   if (const auto known = values.find(info.id); known != values.end()) return known->second;
   std::optional<Tensor> tensor = ToTensor(info);
   if (!tensor) return std::nullopt;
-  const auto keep = [this](const auto* data, size_t count) {
+
+  // Copy the constant and its scales, since the caller's are only valid during the call.
+  const auto keepCopy = [this](const auto* data, size_t count) {
     auto copy =
         std::make_shared<std::vector<std::remove_cvref_t<decltype(*data)>>>(data, data + count);
     recording->constants.push_back(copy);
     return copy->data();
   };
   const bool isConstant = info.data != nullptr;
-  if (isConstant) tensor->data = keep(static_cast<const std::byte*>(info.data), info.byteSize);
+  if (isConstant) tensor->data = keepCopy(static_cast<const std::byte*>(info.data), info.byteSize);
   if (!tensor->scales.empty()) {
-    tensor->scales = {keep(tensor->scales.data(), tensor->scales.size()), tensor->scales.size()};
+    tensor->scales = {keepCopy(tensor->scales.data(), tensor->scales.size()),
+                      tensor->scales.size()};
   }
-  all.push_back({*tensor, isConstant ? Graph::Role::kConstant : Graph::Role::kTemporary});
-  if (info.id != Request::kNoId) values.emplace(info.id, all.size() - 1);
-  return all.size() - 1;
+
+  graphValues.push_back({*tensor, isConstant ? Graph::Role::kConstant : Graph::Role::kTemporary});
+  if (info.id != Request::kNoId) values.emplace(info.id, graphValues.size() - 1);
+  return graphValues.size() - 1;
 }
 
 bool ArmnnNetwork::Add(const Request& request) {
@@ -162,19 +174,21 @@ bool ArmnnNetwork::AddInput(const ArmnnTensorInfo& info, uint32_t id) {
 bool ArmnnNetwork::AddOutput(const ArmnnTensorInfo& info, uint32_t id) {
   const std::optional<size_t> found = GetValue(info);
   if (!found || id != outputs.size()) return false;
-  std::vector<Graph::Value>& all = recording->graph.values;
+  std::vector<Graph::Value>& graphValues = recording->graph.values;
   size_t value = *found;
-  if (all[value].role != Graph::Role::kTemporary) {  // What nobody computes has to be copied.
-    Graph::Value copy = all[value];
+  // No operation writes an input or a constant. To be an output as well, it needs an operation that
+  // copies it.
+  if (graphValues[value].role != Graph::Role::kTemporary) {
+    Graph::Value copy = graphValues[value];
     copy.tensor.data = nullptr;
     Graph::Node& node = recording->graph.nodes.emplace_back();
     node.operation.op = Op::kReshape;
     node.inputs = {value};
-    node.outputs = {all.size()};
-    value = all.size();
-    all.push_back(copy);
+    node.outputs = {graphValues.size()};
+    value = graphValues.size();
+    graphValues.push_back(copy);
   }
-  all[value].role = Graph::Role::kOutput;
+  graphValues[value].role = Graph::Role::kOutput;
   outputs.push_back(value);
   return true;
 }
@@ -186,7 +200,8 @@ bool ArmnnNetwork::SetPort(const std::vector<size_t>& ports, uint32_t id,
   return true;
 }
 
-// What is recorded runs when the recording does; else it runs here.
+// Hands the network to the command-list library if that was loaded and records. The network runs
+// when the recording is replayed. Otherwise it runs here.
 bool ArmnnNetwork::Run() {
   for (const char* library : {"libvexl_ndk.vyk.vndk.so", "libvexl_ndk.vyk.so"}) {
     void* recorder = dlopen(library, RTLD_LAZY | RTLD_NOLOAD);
@@ -196,6 +211,7 @@ bool ArmnnNetwork::Run() {
     dlclose(recorder);
     if (result != RecordResult::kNotRecording) return result == RecordResult::kRecorded;
   }
+
   std::string problem;
   const auto network = kernels::Network::Create(recording->graph, problem);
   if (!network) return false;
@@ -207,6 +223,7 @@ bool ArmnnNetwork::Run() {
 
 namespace {
 
+// Returns whether the kernels can compute an operation.
 uint32_t Verify(const Request& request) {
   std::deque<Tensor> tensors;
   std::vector<const Tensor*> inputs, outputs;
@@ -225,6 +242,8 @@ kernels::Size SizeOf(uint32_t width, uint32_t height) {
   return {static_cast<int32_t>(width), static_cast<int32_t>(height)};
 }
 
+// Returns the attributes of a convolution or pool. Each kind of parameters has only some of the
+// fields.
 template <class Params>
 Attributes ReadWindow(const Params& params) {
   Attributes attributes;
@@ -290,7 +309,8 @@ Op GetPooling(const ArmnnPoolingParams& params) {
   throw std::invalid_argument("there is no such pool");
 }
 
-std::vector<ArmnnOperand> PointToEach(ArmnnOperand first, uint32_t count) {
+// Returns pointers to `count` operands that lie behind each other.
+std::vector<ArmnnOperand> GetPointers(ArmnnOperand first, uint32_t count) {
   std::vector<ArmnnOperand> operands;
   for (uint32_t i = 0; i < count; ++i) operands.push_back(first + i);
   return operands;
@@ -309,6 +329,7 @@ Attributes ReadBlocks(const ArmnnDepthSpaceParams& params) {
 Attributes ReadPads(const ArmnnPadParams& params, uint32_t rank) {
   Attributes attributes{.padValue = params.value};
   for (uint32_t i = 0; i < rank; ++i) {
+    // There are two pads for each dimension. The kernel only needs the one before the elements.
     attributes.dimensions.push_back(static_cast<int32_t>(params.pads[2 * i]));
   }
   return attributes;
@@ -322,25 +343,26 @@ Request ReadInstanceNorm(ArmnnOperand in, ArmnnOperand out, const ArmnnInstanceN
   return request;
 }
 
-// The other tensors stand around the states and limits.
+// The kernel wants the states and clips between the first 17 extra operands and the others.
 Request ReadLstm(ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOperand outputs,
                  uint32_t count, const ArmnnOperand* extras, const ArmnnLstmParams& params) {
-  constexpr uint32_t kBefore = 17;
-  Request request{Op::kLstm, {in}, PointToEach(outputs, count)};
+  constexpr uint32_t kExtrasBeforeStates = 17;
+  Request request{Op::kLstm, {in}, GetPointers(outputs, count)};
   request.attributes.activation = static_cast<int32_t>(params.activation);
   auto& inputs = request.inputs;
-  inputs.insert(inputs.end(), extras, extras + kBefore);
+  inputs.insert(inputs.end(), extras, extras + kExtrasBeforeStates);
   inputs.insert(inputs.end(), {state, cell, request.AddNumber(params.cellClip),
                                request.AddNumber(params.projectionClip)});
-  inputs.insert(inputs.end(), extras + kBefore, extras + kArmnnLstmExtras);
+  inputs.insert(inputs.end(), extras + kExtrasBeforeStates, extras + kArmnnLstmExtras);
   return request;
 }
 
-Request ReadQLstm(ArmnnOperand in, ArmnnOperand first, ArmnnOperand second, ArmnnOperand outputs,
-                  uint32_t count, const ArmnnOperand* extras) {
-  Request request{Op::kQuantizedLstm, {in}, PointToEach(outputs, count)};
+// The kernel wants the two states behind all other operands.
+Request ReadQLstm(ArmnnOperand in, ArmnnOperand firstState, ArmnnOperand secondState,
+                  ArmnnOperand outputs, uint32_t count, const ArmnnOperand* extras) {
+  Request request{Op::kQuantizedLstm, {in}, GetPointers(outputs, count)};
   request.inputs.insert(request.inputs.end(), extras, extras + kArmnnQLstmExtras);
-  request.inputs.insert(request.inputs.end(), {first, second});
+  request.inputs.insert(request.inputs.end(), {firstState, secondState});
   return request;
 }
 
@@ -351,7 +373,9 @@ uint32_t Guard(F&& body) {
 
 }  // namespace
 
-// Both entry points of a family, from its parameters and the request that they make.
+// FAMILY(name, (parameters), request) defines armnn_verify_<name> and armnn_add_<name> for a kind
+// of operation. The request is an expression of the parameters. The other macros are for kinds
+// whose parameters are alike.
 #define UNWRAP(...) __VA_ARGS__
 #define FAMILY(name, parameters, ...)                                   \
   uint32_t armnn_verify_##name parameters {                             \
@@ -432,19 +456,19 @@ FAMILY(transpose, (ArmnnOperand in, ArmnnOperand out, const uint32_t* order, uin
        Request{Op::kTranspose, {in}, {out}, {.dimensions = {order, order + count}}})
 FAMILY(concat, (ArmnnOperand inputs, uint32_t count, ArmnnOperand out, const uint32_t* axis),
        Request{
-           Op::kConcat, PointToEach(inputs, count), {out}, {.axis = static_cast<int32_t>(*axis)}})
+           Op::kConcat, GetPointers(inputs, count), {out}, {.axis = static_cast<int32_t>(*axis)}})
 FAMILY(split, (ArmnnOperand in, ArmnnOperand outputs, uint32_t count, const uint32_t* axis),
        Request{
-           Op::kSplit, {in}, PointToEach(outputs, count), {.axis = static_cast<int32_t>(*axis)}})
+           Op::kSplit, {in}, GetPointers(outputs, count), {.axis = static_cast<int32_t>(*axis)}})
 ONE_INPUT(instance_norm, ArmnnInstanceNormParams, ReadInstanceNorm(in, out, *params))
 FAMILY(lstm,
        (ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOperand outputs,
         uint32_t count, const ArmnnOperand* extras, const ArmnnLstmParams* params),
        ReadLstm(in, state, cell, outputs, count, extras, *params))
 FAMILY(qlstm,
-       (ArmnnOperand in, ArmnnOperand first, ArmnnOperand second, ArmnnOperand outputs,
+       (ArmnnOperand in, ArmnnOperand firstState, ArmnnOperand secondState, ArmnnOperand outputs,
         uint32_t count, const ArmnnOperand* extras),
-       ReadQLstm(in, first, second, outputs, count, extras))
+       ReadQLstm(in, firstState, secondState, outputs, count, extras))
 
 ArmnnNetwork* armnn_create(bool, const char*, uint32_t, bool) {
   return host::Guard<ArmnnNetwork*>(kLibrary, nullptr, [] { return new ArmnnNetwork; });
@@ -458,7 +482,7 @@ uint32_t armnn_add_output(ArmnnNetwork* network, ArmnnOperand tensor, const uint
   return Guard([&] { return network->AddOutput(*tensor, *id); });
 }
 
-// The kernels choose for themselves how precisely they compute.
+// Ignores the flag, which allows half precision: the kernels compute in the type of the tensors.
 uint32_t armnn_optimize(ArmnnNetwork* network, bool) { return network != nullptr; }
 
 uint32_t armnn_load_network(ArmnnNetwork* network) {

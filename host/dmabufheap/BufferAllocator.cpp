@@ -5,31 +5,34 @@
 
 #include "host/soc/Soc.h"
 
-// Every start has its end.
+// Cache maintenance of buffers that the host shares with accelerators by a descriptor. The host may
+// use such a buffer between DmabufHeapCpuSyncStart and DmabufHeapCpuSyncEnd.
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 
 struct BufferAllocator {
-  std::atomic<int> started = 0;
+  std::atomic<int> openSyncs = 0;  // started and not ended yet
 };
 
 EXPORTED BufferAllocator* CreateDmabufHeapBufferAllocator() { return new BufferAllocator; }
 
 EXPORTED void FreeDmabufHeapBufferAllocator(BufferAllocator* allocator) { delete allocator; }
 
+// The caller's own way to synchronize a buffer, for systems without DMA-BUF heaps. Never called
+// here.
 using LegacySync = int (*)(int ionFd, int fd, void* data);
 
 EXPORTED int DmabufHeapCpuSyncStart(BufferAllocator* allocator, unsigned fd, int, LegacySync,
                                     void*) {
   if (!allocator || fcntl(fd, F_GETFD) < 0) return -EINVAL;
-  ++allocator->started;
+  ++allocator->openSyncs;
   quiren::host::soc::SynchronizeFile(static_cast<int>(fd), /*toDevice=*/false);
   return 0;
 }
 
 EXPORTED int DmabufHeapCpuSyncEnd(BufferAllocator* allocator, unsigned fd, int, LegacySync, void*) {
-  if (!allocator || fcntl(fd, F_GETFD) < 0 || allocator->started == 0) return -EINVAL;
-  --allocator->started;
+  if (!allocator || fcntl(fd, F_GETFD) < 0 || allocator->openSyncs == 0) return -EINVAL;
+  --allocator->openSyncs;
   quiren::host::soc::SynchronizeFile(static_cast<int>(fd), /*toDevice=*/true);
   return 0;
 }

@@ -11,7 +11,7 @@
 
 namespace quiren::host::edma {
 
-// Of EDMA 3.0. The code is the lowest byte of the first word.
+// The kinds of descriptors of EDMA 3.0. The lowest byte of the first word tells which kind it is.
 enum class Code : uint8_t {
   kBasic = 0xA0,
   kThreeToFour = 0xA1,
@@ -19,14 +19,18 @@ enum class Code : uint8_t {
   kTwoPlanes = 0xA5,
   kExtended = 0xAF
 };
-using Words = std::array<uint32_t, 64>;  // zeros behind a shorter descriptor
-size_t GetSize(Code code);               // in bytes; 0 for one that is unknown
+// A descriptor of EDMA 3.0. A shorter one has zeros behind it.
+using Words = std::array<uint32_t, 64>;
+// Returns the size of a descriptor in bytes, or 0 for an unknown kind.
+size_t GetSize(Code code);
 
-// These refuse whatever isn't known to do something.
-void Execute(const Words& descriptor, Mover& mover);  // any but kSemaphores
+// Execute a descriptor of EDMA 3.0, which isn't kSemaphores, or one of EDMA 2.x. They refuse
+// descriptors with values whose meaning isn't known.
+void Execute(const Words& descriptor, Mover& mover);
 void Execute(const edma2::Descriptor& descriptor, Mover& mover);
 
-// Of a picture in two planes, a single byte for each pixel and a pair for two columns and two rows.
+// Refuses two planes that don't make an image: `singles` has a byte for each pixel, `pairs` has two
+// bytes for two columns and two rows.
 inline void CheckPlanes(const Walk& singles, const Walk& pairs) {
   if (singles.z != 1 || pairs.z != 1 || singles.x % 2 != 0 || singles.x != pairs.x ||
       singles.y != 2 * pairs.y) {
@@ -35,7 +39,7 @@ inline void CheckPlanes(const Walk& singles, const Walk& pairs) {
   }
 }
 
-// Goes through each row of pairs twice.
+// Returns a walk that goes through each row of pairs twice, since two rows of pixels share it.
 inline Walk RepeatRows(const Walk& pairs) {
   return {pairs.address, pairs.x, 2, pairs.y, 0, pairs.rowDistance};
 }

@@ -10,8 +10,10 @@ namespace {
 
 constexpr char kName[] = "edma";
 
-// A descriptor of EDMA 2.x holds this at byte 64, where one of 3.0 ends or has something else.
+// Tells EDMA 2.x from 3.0: a descriptor of 2.x holds this value at byte 64. In commands for 3.0,
+// the second descriptor begins there, or the first one holds something else.
 constexpr uint32_t kMarkOfVersion2 = 0x10000042;
+constexpr size_t kMarkOffset = 64;
 
 class DescriptorJob : public soc::Job {
  public:
@@ -21,7 +23,9 @@ class DescriptorJob : public soc::Job {
         code_(subCommand.buffers[1]),
         mover_(subCommand.memory) {
     uint32_t mark = 0;
-    if (code_.size() >= 68) std::memcpy(&mark, &code_[64], 4);
+    if (code_.size() >= kMarkOffset + sizeof mark) {
+      std::memcpy(&mark, &code_[kMarkOffset], sizeof mark);
+    }
     isVersion2_ = mark == kMarkOfVersion2;
   }
 
@@ -34,6 +38,7 @@ class DescriptorJob : public soc::Job {
           Execute(descriptor, mover_);
           offset_ += sizeof descriptor;
         } else {
+          // The first word tells how long the descriptor is.
           Words words = {};
           Read(&words[0], sizeof words[0]);
           const Code code{static_cast<uint8_t>(words[0])};
@@ -61,9 +66,10 @@ class DescriptorJob : public soc::Job {
     std::memcpy(to, &code_[offset_], size);
   }
 
-  // False while nothing has woken the one that it waits for.
+  // Waits for one hardware semaphore and sends another one, if the descriptor names them. Returns
+  // false if the first one wasn't sent yet.
   bool HandleSemaphores(const Words& words) {
-    constexpr uint32_t kIsUsed = 0x10000, kNumber = 31;
+    constexpr uint32_t kIsUsed = 0x10000, kNumber = 31;  // bits of the two words
     const uint32_t wakes = words[4], waits = words[5];
     for (const uint32_t word : {wakes, waits}) {
       if (word != 0 && (word & ~kNumber) != kIsUsed) Refuse(fmt::format("semaphore {:#x}", word));
@@ -78,12 +84,12 @@ class DescriptorJob : public soc::Job {
   }
 
   soc::Signals& signals_;
-  const uint32_t count_;
-  std::span<const uint8_t> code_;
+  const uint32_t count_;           // of descriptors
+  std::span<const uint8_t> code_;  // the descriptors
   bool isVersion2_;
   Mover mover_;
-  uint32_t done_ = 0;
-  size_t offset_ = 0;
+  uint32_t done_ = 0;  // how many descriptors are done
+  size_t offset_ = 0;  // of the next one in the code
 };
 
 class EdmaEngine : public soc::Engine {

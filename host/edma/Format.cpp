@@ -29,7 +29,7 @@ void ThreeToFour(Sources from, Destinations to, size_t units) {
   }
 }
 
-// kCount bytes of every kStep, from the kFirst on.
+// Copies `kCount` bytes out of every `kStep` bytes, beginning with byte `kFirst`.
 template <size_t kStep, size_t kFirst, size_t kCount>
 void Pick(Sources from, Destinations to, size_t units) {
   for (size_t i = 0; i < units; ++i) {
@@ -62,24 +62,29 @@ void Join(Sources from, Destinations to, size_t units) {
   }
 }
 
-// The fewest pairs of packed samples that fill whole bytes.
+// How many pairs of samples of `kBits` bits a unit has on each side: as few as fill whole bytes.
 template <size_t kBits>
 constexpr size_t kPairs = kBits == 10 ? 2 : 1;
+// How many bytes these samples take when they are packed.
 template <size_t kBits>
 constexpr size_t kPackedBytes = 2 * kPairs<kBits>* kBits / 8;
+
+// Unpacked samples stand in this order: pair by pair, and in turn for the two sides.
+template <size_t kBits>
+using Samples = uint16_t[kPairs<kBits>][2][2];  // [pair][side][sample of the pair]
 
 template <size_t kBits>
 void SplitTo(Sources from, Destinations to, size_t units) {
   for (size_t i = 0; i < units; ++i) {
-    uint16_t samples[kPairs<kBits>][2][2];  // by pair and place
+    Samples<kBits> samples;
     std::memcpy(samples, from[0] + sizeof samples * i, sizeof samples);
-    for (size_t place = 0; place < 2; ++place) {
+    for (size_t side = 0; side < 2; ++side) {
       uint64_t packed = 0;
       for (size_t j = 0; j < 2 * kPairs<kBits>; ++j) {
-        const uint64_t sample = samples[j / 2][place][j % 2] & ((1u << kBits) - 1);
+        const uint64_t sample = samples[j / 2][side][j % 2] & ((1u << kBits) - 1);
         packed |= sample << j * kBits;
       }
-      std::memcpy(to[place] + kPackedBytes<kBits> * i, &packed, kPackedBytes<kBits>);
+      std::memcpy(to[side] + kPackedBytes<kBits> * i, &packed, kPackedBytes<kBits>);
     }
   }
 }
@@ -87,12 +92,12 @@ void SplitTo(Sources from, Destinations to, size_t units) {
 template <size_t kBits>
 void JoinFrom(Sources from, Destinations to, size_t units) {
   for (size_t i = 0; i < units; ++i) {
-    uint16_t samples[kPairs<kBits>][2][2];
-    for (size_t place = 0; place < 2; ++place) {
+    Samples<kBits> samples;
+    for (size_t side = 0; side < 2; ++side) {
       uint64_t packed = 0;
-      std::memcpy(&packed, from[place] + kPackedBytes<kBits> * i, kPackedBytes<kBits>);
+      std::memcpy(&packed, from[side] + kPackedBytes<kBits> * i, kPackedBytes<kBits>);
       for (size_t j = 0; j < 2 * kPairs<kBits>; ++j) {
-        samples[j / 2][place][j % 2] = packed >> j * kBits & ((1u << kBits) - 1);
+        samples[j / 2][side][j % 2] = packed >> j * kBits & ((1u << kBits) - 1);
       }
     }
     std::memcpy(to[0] + sizeof samples * i, samples, sizeof samples);

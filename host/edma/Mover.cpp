@@ -9,13 +9,14 @@
 namespace quiren::host::edma {
 namespace {
 
+// Bytes that can't be used where they lie go through a buffer, up to this many units at a time.
 constexpr size_t kBufferedUnits = 512;
-constexpr size_t kBuffer = kBufferedUnits * kLargestUnit;
-// From this size on a piece of memory is worth a call of its own.
+constexpr size_t kBufferSize = kBufferedUnits * kLargestUnit;
+// From this number of bytes on, a piece of memory without gaps is used where it lies.
 constexpr size_t kWorthwhile = 1024;
 
 struct alignas(4) Buffer {
-  uint8_t bytes[kBuffer];
+  uint8_t bytes[kBufferSize];
 };
 
 bool Overlap(std::span<const uint8_t> a, std::span<const uint8_t> b) {
@@ -23,49 +24,55 @@ bool Overlap(std::span<const uint8_t> a, std::span<const uint8_t> b) {
   return isBefore(a.data(), b.data() + b.size()) && isBefore(b.data(), a.data() + a.size());
 }
 
+// Copies the bytes of `from` to `to`. `isDirect` allows it to do without a buffer, as it may if the
+// two don't overlap.
 void Copy(Stream& from, Stream& to, bool isDirect) {
   Buffer buffer;
-  for (uint64_t left = to.GetSize(); left > 0;) {
+  for (uint64_t bytesLeft = to.GetSize(); bytesLeft > 0;) {
     size_t size;
-    if (isDirect && from.GetPiece() >= std::min<uint64_t>(left, kWorthwhile)) {
-      size = std::min<uint64_t>(left, from.GetPiece());
+    if (isDirect && from.CountContiguousBytes() >= std::min<uint64_t>(bytesLeft, kWorthwhile)) {
+      size = std::min<uint64_t>(bytesLeft, from.CountContiguousBytes());
       to.Write(from.GetPosition(), size);
       from.Skip(size);
-    } else if (isDirect && to.GetPiece() >= std::min<uint64_t>(left, kWorthwhile)) {
-      size = std::min<uint64_t>(left, to.GetPiece());
+    } else if (isDirect &&
+               to.CountContiguousBytes() >= std::min<uint64_t>(bytesLeft, kWorthwhile)) {
+      size = std::min<uint64_t>(bytesLeft, to.CountContiguousBytes());
       from.Read(to.GetPosition(), size);
       to.Skip(size);
     } else {
-      size = std::min<uint64_t>(left, kBuffer);
+      size = std::min<uint64_t>(bytesLeft, kBufferSize);
       from.Read(buffer.bytes, size);
       to.Write(buffer.bytes, size);
     }
-    left -= size;
+    bytesLeft -= size;
   }
 }
 
 // A source or destination of a conversion.
 struct End {
   Stream stream;
-  size_t unit;
-  bool isDirect;
-  Buffer buffer;
+  size_t unit;    // in bytes
+  bool isDirect;  // whether bytes may be converted where they lie
+  Buffer buffer;  // else they go through this
 
-  // How many units can be converted where they lie.
+  // Returns how many units can be converted where they lie, from the current position on.
   size_t CountInPlace() const {
     const bool isAligned = reinterpret_cast<uintptr_t>(stream.GetPosition()) % 4 == 0;
-    return isDirect && isAligned ? stream.GetPiece() / unit : 0;
+    return isDirect && isAligned ? stream.CountContiguousBytes() / unit : 0;
   }
 };
 
 void Convert(const Format& format, std::span<End> from, std::span<End> to, uint64_t units) {
   while (units > 0) {
+    // Convert many units at once if they can stay where they lie on all sides. Else take as many as
+    // fit into the buffers.
     uint64_t inPlace = units;
     for (const End& end : from) inPlace = std::min<uint64_t>(inPlace, end.CountInPlace());
     for (const End& end : to) inPlace = std::min<uint64_t>(inPlace, end.CountInPlace());
     const size_t count =
         inPlace * to[0].unit >= kWorthwhile ? inPlace : std::min<uint64_t>(units, kBufferedUnits);
 
+    // Find the source bytes, or read them into a buffer.
     const uint8_t* sources[2] = {};
     for (size_t i = 0; i < from.size(); ++i) {
       End& end = from[i];
@@ -77,12 +84,16 @@ void Convert(const Format& format, std::span<End> from, std::span<End> to, uint6
         end.stream.Read(end.buffer.bytes, count * end.unit);
       }
     }
+
+    // Convert, to the destination itself or to a buffer.
     uint8_t* destinations[2] = {};
     for (size_t i = 0; i < to.size(); ++i) {
       const bool isInPlace = to[i].CountInPlace() >= count;
       destinations[i] = isInPlace ? to[i].stream.GetPosition() : to[i].buffer.bytes;
     }
     format.convert(sources, destinations, count);
+
+    // Write the buffers to the destinations.
     for (size_t i = 0; i < to.size(); ++i) {
       End& end = to[i];
       if (destinations[i] == end.buffer.bytes) {
@@ -99,12 +110,12 @@ void Convert(const Format& format, std::span<End> from, std::span<End> to, uint6
 
 Stream Mover::OpenDestination(const Walk& walk) {
   Stream stream = Open(walk);
-  if (stream.GetSize() > stream.GetReach().size()) {
+  if (stream.GetSize() > stream.GetMemory().size()) {
     Refuse(fmt::format("{} bytes don't fit into the {} at {:#x}", stream.GetSize(),
-                       stream.GetReach().size(), walk.address));
+                       stream.GetMemory().size(), walk.address));
   }
-  moved_ += stream.GetSize();
-  if (moved_ > uint64_t{1} << 32) Refuse("it moves more bytes than the memory has");
+  movedBytes_ += stream.GetSize();
+  if (movedBytes_ > uint64_t{1} << 32) Refuse("it moves more bytes than the memory has");
   return stream;
 }
 
@@ -121,6 +132,7 @@ void Mover::Move(const Format& format, const Walk (&from)[2], const Walk (&to)[2
     destinations[i].unit = format.to[i];
   }
 
+  // All sources and destinations must have the same number of units.
   const uint64_t units = destinations[0].stream.GetSize() / destinations[0].unit;
   for (const auto& ends : {sources, destinations}) {
     for (const End& end : ends) {
@@ -131,11 +143,11 @@ void Mover::Move(const Format& format, const Walk (&from)[2], const Walk (&to)[2
     }
   }
 
-  // Where they overlap, nothing goes directly.
+  // If a source and a destination overlap, all bytes go through buffers.
   bool overlap = false;
   for (const End& source : sources) {
     for (const End& destination : destinations) {
-      overlap |= Overlap(source.stream.GetReach(), destination.stream.GetReach());
+      overlap |= Overlap(source.stream.GetMemory(), destination.stream.GetMemory());
     }
   }
   if (!format.convert) return Copy(sources[0].stream, destinations[0].stream, !overlap);
@@ -149,10 +161,10 @@ void Mover::Fill(uint32_t pattern, const Walk& walk) {
   Stream to = OpenDestination(walk);
   uint32_t buffer[kWorthwhile];
   std::ranges::fill(buffer, pattern);
-  for (uint64_t left = to.GetSize(); left > 0;) {
-    const size_t size = std::min<uint64_t>(left, sizeof buffer);
+  for (uint64_t bytesLeft = to.GetSize(); bytesLeft > 0;) {
+    const size_t size = std::min<uint64_t>(bytesLeft, sizeof buffer);
     to.Write(reinterpret_cast<const uint8_t*>(buffer), size);
-    left -= size;
+    bytesLeft -= size;
   }
 }
 

@@ -17,7 +17,8 @@ void CopyRowsOf(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_
   }
 }
 
-// A pixel is often a row, and a call for each would take longer than its bytes.
+// Copies rows of `size` bytes. A row is often a single pixel. For such sizes the compiler puts the
+// copy into the loop, since a call of memcpy for each row would take longer than the copy.
 void CopyRows(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_t fromDistance,
               size_t size, ptrdiff_t rows) {
   switch (size) {
@@ -41,13 +42,16 @@ Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> o
     Refuse(
         fmt::format("{} x {} x {} bytes at {:#x} are none", walk.x, walk.y, walk.z, walk.address));
   }
-  // Up to 2^48, so nothing here overflows.
+
+  // Find the lowest and the highest byte, relative to the first one. Distances may be negative.
+  // These numbers are at most 2^48, so nothing here overflows.
   const int64_t rows = (int64_t{walk.y} - 1) * walk.rowDistance;
   const int64_t planes = (int64_t{walk.z} - 1) * walk.planeDistance;
   const int64_t below = std::min<int64_t>(rows, 0) + std::min<int64_t>(planes, 0);
   const int64_t above = std::max<int64_t>(rows, 0) + std::max<int64_t>(planes, 0) + walk.x;
   const int64_t lowest = walk.address + below;
   const int64_t size = above - below;
+
   uint8_t* start = nullptr;
   if (walk.isInOwnMemory) {
     const int64_t end = ownMemory.size();
@@ -59,9 +63,10 @@ Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> o
     Refuse(fmt::format("{} bytes from {:#x} on leave {} memory", size, lowest,
                        walk.isInOwnMemory ? "the engine's" : "the"));
   }
-  reach_ = {start, static_cast<size_t>(size)};
+  memory_ = {start, static_cast<size_t>(size)};
   first_ = start - below;
 
+  // Merge the axes that have no gap between them.
   const Axis outer[] = {{walk.y, static_cast<ptrdiff_t>(walk.rowDistance)},
                         {walk.z, static_cast<ptrdiff_t>(walk.planeDistance)}};
   axes_[0] = {walk.x, 1};
@@ -76,7 +81,7 @@ Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> o
   }
 }
 
-void Stream::GoOn(size_t rows) {
+void Stream::SkipRows(size_t rows) {
   at_[0] = 0;
   at_[1] += rows;
   if (static_cast<uint64_t>(at_[1]) == axes_[1].count) {
@@ -87,39 +92,41 @@ void Stream::GoOn(size_t rows) {
 
 void Stream::Skip(size_t size) {
   at_[0] += size;
-  if (static_cast<uint64_t>(at_[0]) == axes_[0].count) GoOn(1);
+  if (static_cast<uint64_t>(at_[0]) == axes_[0].count) SkipRows(1);
 }
 
 template <class F>
 void Stream::ForEachPart(size_t size, F f) {
-  const size_t run = axes_[0].count;
+  const size_t rowSize = axes_[0].count;
   while (size > 0) {
     uint8_t* position = GetPosition();
-    if (at_[0] > 0 || size < run) {
-      const size_t part = std::min(size, GetPiece());
+    if (at_[0] > 0 || size < rowSize) {
+      // A part of a row: its rest, or its start.
+      const size_t part = std::min(size, CountContiguousBytes());
       f(position, part, 1);
       Skip(part);
       size -= part;
     } else {
-      const size_t rows = std::min<uint64_t>(size / run, axes_[1].count - at_[1]);
-      f(position, run, rows);
-      GoOn(rows);
-      size -= rows * run;
+      // As many whole rows of the plane as fit.
+      const size_t rows = std::min<uint64_t>(size / rowSize, axes_[1].count - at_[1]);
+      f(position, rowSize, rows);
+      SkipRows(rows);
+      size -= rows * rowSize;
     }
   }
 }
 
 void Stream::Read(uint8_t* to, size_t size) {
-  ForEachPart(size, [&](const uint8_t* from, size_t run, size_t rows) {
-    CopyRows(to, run, from, axes_[1].distance, run, rows);
-    to += run * rows;
+  ForEachPart(size, [&](const uint8_t* from, size_t rowSize, size_t rows) {
+    CopyRows(to, rowSize, from, axes_[1].distance, rowSize, rows);
+    to += rowSize * rows;
   });
 }
 
 void Stream::Write(const uint8_t* from, size_t size) {
-  ForEachPart(size, [&](uint8_t* to, size_t run, size_t rows) {
-    CopyRows(to, axes_[1].distance, from, run, run, rows);
-    from += run * rows;
+  ForEachPart(size, [&](uint8_t* to, size_t rowSize, size_t rows) {
+    CopyRows(to, axes_[1].distance, from, rowSize, rowSize, rows);
+    from += rowSize * rows;
   });
 }
 

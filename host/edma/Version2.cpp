@@ -22,9 +22,10 @@ constexpr struct {
     {edma2::Format::kFourBytes, edma2::Format::kPlanes, &kFirstOfFour},
 };
 
-// Other bits of these two words would choose something unknown.
+// Refuses a descriptor if words 1 and 17 have other bits than those of the known fields. What such
+// bits ask for is unknown.
 void CheckWords(const edma2::Descriptor& descriptor) {
-  edma2::Descriptor known;
+  edma2::Descriptor known;  // has the known fields alone
   for (const Field field : {DespSrcZSizeM1, DespId, DespInFormat, DespOutFormat}) {
     (void)known.Set(field, descriptor.Get(field));
   }
@@ -49,6 +50,7 @@ void Execute(const edma2::Descriptor& descriptor, Mover& mover) {
             static_cast<int32_t>(get(rowDistance)),
             static_cast<int32_t>(get(planeDistance))};
   };
+
   const Walk from =
       getWalk(DespSrcAddr0, DespSrcXSizeM1, DespSrcYSizeM1, DespSrcXStride0, DespSrcYStride0);
   const Walk to =
@@ -61,13 +63,17 @@ void Execute(const edma2::Descriptor& descriptor, Mover& mover) {
   if (found == std::end(kFormats)) {
     Refuse(fmt::format("formats {} and {} are unknown", get(DespInFormat), get(DespOutFormat)));
   }
+
   if (found->from == edma2::Format::kPlanes) {
+    // From two planes. The same fields hold the extents of both, but there are half as many rows of
+    // pairs.
     Walk pairs =
         getWalk(DespSrcAddr1, DespSrcXSizeM1, DespSrcYSizeM1, DespSrcXStride1, DespSrcYStride1);
     pairs.y /= 2;
     CheckPlanes(from, pairs);
     mover.Move(*found->format, {RepeatRows(pairs), from}, {to});
   } else if (found->to == edma2::Format::kPlanes) {
+    // To two planes, one after the other.
     Walk pairs =
         getWalk(DespDstAddr1, DespDstXSizeM1, DespDstYSizeM1, DespDstXStride1, DespDstYStride1);
     pairs.y /= 2;

@@ -9,28 +9,39 @@ namespace {
 
 enum Side : uint32_t { kSource, kDestination };
 
-// A second source or destination has the layout of the first, 16 words further on.
+// Returns how a descriptor goes through a source or destination. The words of the first ones are:
+//   7, 8        the addresses of source and destination
+//   9, 10       from row to row, of source and destination
+//   11, 12      from plane to plane, of source and destination
+//   13, 14, 15  bytes of a row, rows, and planes: the source's in the low half of the word, the
+//               destination's in the high half
+// Those of a second source or destination (`index` 1) lie 16 words further on.
 Walk GetWalk(const Words& words, Side side, size_t index = 0) {
-  const uint32_t* first = &words[7 + 16 * index];
-  const auto getExtent = [&](size_t axis) { return first[6 + axis] >> 16 * side & 0xFFFF; };
+  const uint32_t* firstWord = &words[7 + 16 * index];
+  const auto getExtent = [&](size_t axis) { return firstWord[6 + axis] >> 16 * side & 0xFFFF; };
   const auto getDistance = [&](size_t axis) {
-    return static_cast<int32_t>(first[2 * axis + side]);
+    return static_cast<int32_t>(firstWord[2 * axis + side]);
   };
-  return {first[side], getExtent(0), getExtent(1), getExtent(2), getDistance(1), getDistance(2)};
+  return {firstWord[side], getExtent(0),   getExtent(1),
+          getExtent(2),    getDistance(1), getDistance(2)};
 }
 
-// Descriptors with more than one way to convert, by the words that choose it.
-constexpr size_t kChoosing[] = {1, 2, 32, 33, 34, 38};
-struct Choice {
+// The words that tell how a descriptor converts, if it isn't a basic one. What most of their bits
+// mean is unknown. So such a descriptor is only executed if these words all have the values of a
+// known conversion.
+constexpr size_t kConversionWords[] = {1, 2, 32, 33, 34, 38};
+struct KnownConversion {
   Code code;
-  uint32_t words[std::size(kChoosing)];
+  uint32_t words[std::size(kConversionWords)];
   const Format* format;
 };
 
+// The values of word 38, by the numbers of sources and destinations.
 constexpr uint32_t kOneToOne = 0x11000011, kOneToTwo = 0x31000021, kTwoToOne = 0x13000012;
+// In word 1: the destination lies in the copy engine's own memory.
 constexpr uint32_t kToOwnMemory = 0xB00;
 
-constexpr Choice kChoices[] = {
+constexpr KnownConversion kKnownConversions[] = {
     {Code::kThreeToFour, {7, 0x84218421}, &kThreeToFour},
     {Code::kTwoPlanes, {8, 0x84218142}, &kPairsAndSinglesToFour},
     {Code::kExtended, {0, 0, 0, 0, 0, kOneToOne}, &kCopy},
@@ -49,13 +60,14 @@ constexpr Choice kChoices[] = {
 void ExecuteBasic(const Words& words, Mover& mover) {
   Walk from = GetWalk(words, kSource);
   const Walk to = GetWalk(words, kDestination);
-  // How it follows the one before.
+
+  // The upper bits of word 1 tell how the descriptor follows the one before it.
   switch (words[1] >> 8) {
     case 0:
     case 1:
     case 3:
       break;
-    case 7:
+    case 7:  // takes what the one before has left in the copy engine's own memory
       from.isInOwnMemory = true;
       break;
     case 0xD:
@@ -64,6 +76,8 @@ void ExecuteBasic(const Words& words, Mover& mover) {
     default:
       Refuse(fmt::format("word 1 is {:#x}", words[1]));
   }
+
+  // The lowest byte tells how to convert.
   switch (words[1] & 0xFF) {
     case 0:
       return mover.Move(kCopy, {from}, {to});
@@ -98,24 +112,26 @@ void Execute(const Words& words, Mover& mover) {
   const Code code{static_cast<uint8_t>(words[0])};
   if (code == Code::kBasic) return ExecuteBasic(words, mover);
 
-  const auto isMeant = [&](const Choice& choice) {
-    return choice.code == code &&
-           std::ranges::equal(kChoosing, choice.words, {}, [&](size_t i) { return words[i]; });
+  const auto isAskedFor = [&](const KnownConversion& known) {
+    return known.code == code && std::ranges::equal(kConversionWords, known.words, {},
+                                                    [&](size_t i) { return words[i]; });
   };
-  const Choice* choice = std::ranges::find_if(kChoices, isMeant);
-  if (choice == std::end(kChoices)) {
+  const KnownConversion* conversion = std::ranges::find_if(kKnownConversions, isAskedFor);
+  if (conversion == std::end(kKnownConversions)) {
     std::string text;
-    for (const size_t i : kChoosing) text += fmt::format(" {:#x}", words[i]);
+    for (const size_t i : kConversionWords) text += fmt::format(" {:#x}", words[i]);
     Refuse(fmt::format("code {:#x} with{} is unknown", words[0] & 0xFF, text));
   }
+
   Walk from[2] = {GetWalk(words, kSource), GetWalk(words, kSource, 1)};
   Walk to[2] = {GetWalk(words, kDestination), GetWalk(words, kDestination, 1)};
   if (code == Code::kTwoPlanes) {
+    // The pairs are the first source, the single bytes the second.
     CheckPlanes(from[1], from[0]);
     from[0] = RepeatRows(from[0]);
   }
   to[0].isInOwnMemory = words[1] == kToOwnMemory;
-  mover.Move(*choice->format, from, to);
+  mover.Move(*conversion->format, from, to);
 }
 
 }  // namespace quiren::host::edma

@@ -7,7 +7,8 @@
 
 namespace quiren::img {
 
-// Thrown inside the library; its entry points turn it into an error code and a report.
+// Thrown inside the library. Its entry points turn it into an error code, and report the message to
+// the caller's error handler.
 struct Failure : std::runtime_error {
   Failure(Error failureCode, const std::string& message)
       : std::runtime_error(message), code(failureCode) {}

@@ -1,4 +1,4 @@
-// The entry points of libIMGDNN.so: networks over the kernels of host/kernels.
+// The entry points of libIMGDNN.so. Its networks run on the CPU, with host/kernels.
 
 #include <atomic>
 #include <cstring>
@@ -16,6 +16,7 @@ constexpr Handle kDevice = 1;
 
 std::atomic<ReportCallback> errorHandler;
 
+// Tells the caller's error handler what has failed, and returns `error`.
 Error Report(Error error, const char* message) {
   if (const ReportCallback handler = errorHandler) {
     handler(ReportSeverity::kError, nullptr, 0, error, message);
@@ -23,7 +24,7 @@ Error Report(Error error, const char* message) {
   return error;
 }
 
-// Runs an entry point's body. Nothing it throws leaves the library.
+// Runs the body of an entry point, and returns kSuccess or an error code if it throws.
 template <class F>
 Error Try(F&& body) {
   try {
@@ -38,6 +39,7 @@ Error Try(F&& body) {
   }
 }
 
+// Returns the result of the body, or a value of zeros if it throws. `error` gets the code.
 template <class F>
 auto Try(Error* error, F&& body) {
   decltype(body()) result{};
@@ -46,7 +48,8 @@ auto Try(Error* error, F&& body) {
   return result;
 }
 
-// What callers know by a handle. An object that is in use survives its handle.
+// The objects of one type that callers know by a handle. An object that is in use lives on when its
+// handle is removed.
 template <class T>
 class Table {
  public:
@@ -71,7 +74,7 @@ class Table {
  private:
   std::mutex mutex_;
   std::map<Handle, std::shared_ptr<T>> objects_;
-  Handle last_ = 0;
+  Handle last_ = 0;  // the newest handle
 };
 
 struct Context {};
@@ -79,11 +82,13 @@ struct Memory {
   void* address;
   size_t size;
 };
+// The memory of a network's inputs and outputs for an execution.
 struct Binding {
   std::map<Handle, std::shared_ptr<Memory>> inputs, outputs;  // by tensor
 };
-// Handles of tensors are positions, counted from 1: in a network all that were made, in an object
-// its inputs or its outputs.
+
+// A network that the caller is building. The handle of a tensor is its position in `tensors`,
+// counted from 1.
 struct Network {
   const NetworkBuilder::Tensor& operator[](Handle tensor) const {
     Require(tensor >= 1 && tensor <= tensors.size(), "there is no such tensor");
@@ -97,24 +102,29 @@ struct Network {
   NetworkBuilder builder;
   std::vector<NetworkBuilder::Tensor> tensors;
 };
+
+// A compiled network that can run. The handle of an input is its position in `inputs`, counted from
+// 1, and the same holds for outputs.
 struct Object {
   struct Port {
-    size_t value, size;
+    size_t value;  // its index in the graph
+    size_t size;   // in bytes
   };
   std::mutex mutex;
   std::unique_ptr<kernels::Network> network;
   std::vector<Port> inputs, outputs;
 };
 
-// Never destroyed: a process that ends may release what it has after this library's own objects
-// have gone.
+// Never destroyed, because callers may still release handles while the process destroys static
+// objects.
 auto& contexts = *new Table<Context>;
 auto& networks = *new Table<Network>;
 auto& objects = *new Table<Object>;
 auto& memories = *new Table<Memory>;
 auto& bindings = *new Table<Binding>;
 
-// Lets `add` make a tensor from the builder of the network and the network's tensors.
+// Adds the tensor that `add(builder, network)` returns to a network, and returns its handle. With
+// network[handle], `add` finds the operands.
 template <class F>
 Handle AddTensor(Handle network, Error* error, F&& add) {
   return Try(error, [&]() -> Handle {
@@ -392,7 +402,7 @@ NetworkBinary imgdnnCreateNetworkBinary(Handle device, Handle context, Handle ne
     const auto source = networks.Get(network);
     const StoredNetwork stored =
         source->builder.Finish(source->Get(inputs, inputCount), source->Get(outputs, outputCount));
-    // What can't run shouldn't compile.
+    // Refuse a network that couldn't run later.
     const std::string problem = kernels::FindProblem(stored.graph);
     if (!problem.empty()) throw Failure(Error::kUnsupported, problem);
     kernels::StoredBytes bytes = stored.Write();
@@ -487,7 +497,7 @@ Error imgdnnNetworkObjectExecute(Handle object, Handle binding, uint32_t, uint32
   });
 }
 
-// The rest is there, but nobody calls it.
+// The library also exports these functions, which Quiren never calls.
 extern "C" {
 #define UNUSED(name) \
   __attribute__((visibility("default"))) Error name() { return Error::kUnsupported; }

@@ -16,11 +16,14 @@ using kernels::Shape;
 using kernels::Type;
 using Order = std::vector<int32_t>;
 
-// Where batch, channel, height and width of an image stand in the kernels' NHWC.
-const Order kImageOrder = {0, 3, 1, 2};
+// The dimensions of the kernels' images. The interface has the order N, C, H, W instead, in which
+// kImageOrder names them.
+enum Dimension { kN, kH, kW, kC };
+const Order kImageOrder = {kN, kC, kH, kW};
 
 constexpr char kWrongExtents[] = "the extents of its operands make no sense";
 
+// Returns 0, 1, 2 and so on.
 Order PlainOrder(size_t rank) {
   Order order(rank);
   std::iota(order.begin(), order.end(), 0);
@@ -40,7 +43,8 @@ Type GetType(TensorType type) {
   }
 }
 
-int32_t Extent(int64_t extent) {
+// Checks that a number can be the extent of a dimension.
+int32_t ToExtent(int64_t extent) {
   Require(extent > 0 && std::in_range<int32_t>(extent), kWrongExtents);
   return static_cast<int32_t>(extent);
 }
@@ -50,37 +54,41 @@ Shape GetShape(const TensorDescriptor& descriptor) {
   Shape shape;
   int64_t count = 1;
   for (uint32_t i = 0; i < descriptor.rank; ++i) {
-    shape.Append(Extent(descriptor.extents[i]));
+    shape.Append(ToExtent(descriptor.extents[i]));
     count *= shape[i];
-    Extent(count * int64_t{sizeof(float)});
+    ToExtent(count * int64_t{sizeof(float)});  // the size in bytes has the same limit
   }
   return shape;
 }
 
-kernels::Size MakeSize(const uint32_t* pair) { return {Extent(pair[1]), Extent(pair[0])}; }
+kernels::Size MakeSize(const uint32_t* pair) { return {ToExtent(pair[1]), ToExtent(pair[0])}; }
 
 kernels::Padding MakePadding(const uint32_t* before, const uint32_t* behind) {
-  const auto convert = [](uint32_t value) { return Extent(int64_t{value} + 1) - 1; };
+  // Unlike an extent, a padding may be 0.
+  const auto convert = [](uint32_t value) { return ToExtent(int64_t{value} + 1) - 1; };
   return {convert(before[0]), convert(behind[0]), convert(before[1]), convert(behind[1])};
 }
 
-// How many windows fit along an axis.
+// Returns how many windows fit along an axis.
 int32_t CountWindows(int64_t extent, int64_t padding, int64_t window, int64_t stride) {
-  return Extent(extent + padding >= window ? (extent + padding - window) / stride + 1 : 0);
+  return ToExtent(extent + padding >= window ? (extent + padding - window) / stride + 1 : 0);
 }
 
+// Returns the shape of what a convolution or pool makes of `x`. `height` and `width` are the
+// extents of its window.
 Shape GetWindowedShape(const Shape& x, const kernels::Attributes& attributes, int64_t height,
                        int64_t width, int32_t channels) {
   const auto& [top, bottom, left, right] = attributes.padding;
-  return {x[0], CountWindows(x[1], int64_t{top} + bottom, height, attributes.stride.height),
-          CountWindows(x[2], int64_t{left} + right, width, attributes.stride.width), channels};
+  return {x[kN], CountWindows(x[kH], int64_t{top} + bottom, height, attributes.stride.height),
+          CountWindows(x[kW], int64_t{left} + right, width, attributes.stride.width), channels};
 }
 
 bool HasFilter(Op op) {
   return op == Op::kConv2D || op == Op::kDepthwiseConv2D || op == Op::kFullyConnected;
 }
 
-int64_t Reach(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
+// Returns how many rows or columns a filter covers.
+int64_t GetWindow(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
 
 }  // namespace
 
@@ -200,17 +208,17 @@ NetworkBuilder::Tensor NetworkBuilder::Transpose(const Tensor& x, const int32_t*
   return result;
 }
 
-// The new dimension stands in front of all others of the value.
+// Inserts a dimension at `axis`, along which the elements repeat. In the value it is the first one.
 NetworkBuilder::Tensor NetworkBuilder::Broadcast(const Tensor& x, uint32_t axis, uint32_t size) {
   const size_t rank = x.shape.rank();
   Require(axis <= rank && rank < kernels::kMaxRank, "there can't be a dimension at this axis");
-  Shape valueShape = {1}, shape;
+  Shape valueShape = {1}, shape;  // of the value, and for the caller
   for (int32_t extent : At(x.value).shape) valueShape.Append(extent);
   Order order = x.order;
   for (int32_t& dimension : order) ++dimension;
   order.insert(order.begin() + axis, 0);
   for (size_t i = 0; i <= rank; ++i) {
-    shape.Append(i == axis ? Extent(size) : x.shape[i < axis ? i : i - 1]);
+    shape.Append(i == axis ? ToExtent(size) : x.shape[i < axis ? i : i - 1]);
   }
   return {Add({Op::kReshape}, {x.value}, At(x.value).type, valueShape), std::move(order), shape};
 }
@@ -225,18 +233,26 @@ NetworkBuilder::Tensor NetworkBuilder::Cast(const Tensor& x, TensorType type) {
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Binary(const Tensor& a, const Tensor& b, Op op) {
-  if (a.shape.rank() < b.shape.rank()) return Binary(Broadcast(a, 0, 1), b, op);
-  if (b.shape.rank() < a.shape.rank()) return Binary(a, Broadcast(b, 0, 1), op);
+  // Give both operands the same number of dimensions.
+  if (a.shape.rank() < b.shape.rank()) {
+    return Binary(Broadcast(a, /*axis=*/0, /*size=*/1), b, op);
+  }
+  if (b.shape.rank() < a.shape.rank()) {
+    return Binary(a, Broadcast(b, /*axis=*/0, /*size=*/1), op);
+  }
+
+  // Keep the order of an operand that isn't constant, since a constant is
+  // rearranged only once, while the network is built.
   Tensor result = IsConstant(a.value) ? b : a;
-  const size_t first = Arrange(a, result.order), second = Arrange(b, result.order);
-  Shape shape = At(first).shape;
+  const size_t firstValue = Arrange(a, result.order), secondValue = Arrange(b, result.order);
+  Shape shape = At(firstValue).shape;
   for (size_t i = 0; i < shape.rank(); ++i) {
     Require(a.shape[i] == b.shape[i] || a.shape[i] == 1 || b.shape[i] == 1, kWrongExtents);
     result.shape[i] = std::max(a.shape[i], b.shape[i]);
-    shape[i] = std::max(shape[i], At(second).shape[i]);
+    shape[i] = std::max(shape[i], At(secondValue).shape[i]);
   }
-  const auto sum = op == Op::kAdd ? AddAsBias(first, second) : std::nullopt;
-  result.value = sum ? *sum : Add({op}, {first, second}, At(first).type, shape);
+  const auto sum = op == Op::kAdd ? AddAsBias(firstValue, secondValue) : std::nullopt;
+  result.value = sum ? *sum : Add({op}, {firstValue, secondValue}, At(firstValue).type, shape);
   return result;
 }
 
@@ -247,20 +263,27 @@ std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
       tensor.shape[tensor.shape.rank() - 1] != channels) {
     return std::nullopt;
   }
-  // Nodes stand in the order of their results.
+
+  // Find the node that computes `x`. Nodes are sorted by their results.
   const auto node = std::ranges::lower_bound(
       graph_.nodes, x, {}, [](const Graph::Node& candidate) { return candidate.outputs[0]; });
   if (node == graph_.nodes.end() || node->outputs[0] != x || !HasFilter(node->operation.op)) {
     return std::nullopt;
   }
-  // Operations with a filter begin without a bias. What they compute then may have other readers.
-  const auto* bytes = At(node->inputs[2]).As<const uint8_t>();
-  if (std::any_of(bytes, bytes + At(node->inputs[2]).Bytes(), [](uint8_t b) { return b != 0; })) {
+
+  // Such a node is created with a bias of zeros. Anything else is already the sum with another
+  // bias.
+  constexpr size_t kFilter = 1, kBias = 2;
+  const auto* bytes = At(node->inputs[kBias]).As<const uint8_t>();
+  if (std::any_of(bytes, bytes + At(node->inputs[kBias]).Bytes(),
+                  [](uint8_t b) { return b != 0; })) {
     return std::nullopt;
   }
+
+  // Leave the node itself as it is, since other operations may use its result.
   const size_t row = Add({Op::kReshape}, {bias}, tensor.type, {channels});
   const Graph::Node sum = *node;
-  return Add(sum.operation, {sum.inputs[0], sum.inputs[1], row}, At(x).type, At(x).shape);
+  return Add(sum.operation, {sum.inputs[0], sum.inputs[kFilter], row}, At(x).type, At(x).shape);
 }
 
 size_t NetworkBuilder::AddFilter(const kernels::Operation& operation, size_t x, size_t filter,
@@ -283,9 +306,10 @@ NetworkBuilder::Tensor NetworkBuilder::Convolution(const Tensor& x, const Tensor
   const kernels::Attributes attributes{.padding = MakePadding(before, behind),
                                        .stride = MakeSize(strides),
                                        .dilation = MakeSize(dilations)};
+  // The caller's filter has the dimensions [outputs, inputs, height, width].
   const Shape shape = GetWindowedShape(
-      At(image).shape, attributes, Reach(filter.shape[2], attributes.dilation.height),
-      Reach(filter.shape[3], attributes.dilation.width), filter.shape[0]);
+      At(image).shape, attributes, GetWindow(filter.shape[2], attributes.dilation.height),
+      GetWindow(filter.shape[3], attributes.dilation.width), filter.shape[0]);
   return ImageView(AddFilter({Op::kConv2D, attributes}, image, taps, shape));
 }
 
@@ -293,16 +317,18 @@ NetworkBuilder::Tensor NetworkBuilder::DepthConvolution(const Tensor& x, const T
                                                         Pair strides, Pair before, Pair behind,
                                                         Pair dilations) {
   const size_t image = ArrangeImage(x);
-  size_t taps = ArrangeWhole(filter, {3, 2, 0, 1});  // [height, width, channel, multiplier]
-  const int32_t channels = Extent(int64_t{filter.shape[0]} * filter.shape[1]);
+  // The caller's filter has the dimensions [multiplier, channel, height, width]. The kernel's has
+  // [1, height, width, channel and multiplier], with the multiplier as the inner one.
+  size_t taps = ArrangeWhole(filter, {3, 2, 0, 1});
+  const int32_t channels = ToExtent(int64_t{filter.shape[0]} * filter.shape[1]);
   taps =
       Add({Op::kReshape}, {taps}, At(taps).type, {1, filter.shape[2], filter.shape[3], channels});
   const kernels::Attributes attributes{.padding = MakePadding(before, behind),
                                        .stride = MakeSize(strides),
                                        .dilation = MakeSize(dilations)};
-  const Shape shape = GetWindowedShape(At(image).shape, attributes,
-                                       Reach(filter.shape[2], attributes.dilation.height),
-                                       Reach(filter.shape[3], attributes.dilation.width), channels);
+  const Shape shape = GetWindowedShape(
+      At(image).shape, attributes, GetWindow(filter.shape[2], attributes.dilation.height),
+      GetWindow(filter.shape[3], attributes.dilation.width), channels);
   return ImageView(AddFilter({Op::kDepthwiseConv2D, attributes}, image, taps, shape));
 }
 
@@ -313,7 +339,7 @@ NetworkBuilder::Tensor NetworkBuilder::Pool(const Tensor& x, Op op, Pair window,
                                        .stride = MakeSize(strides),
                                        .window = MakeSize(window)};
   const Shape shape = GetWindowedShape(At(image).shape, attributes, attributes.window.height,
-                                       attributes.window.width, At(image).shape[3]);
+                                       attributes.window.width, At(image).shape[kC]);
   return ImageView(Add({op, attributes}, {image}, At(image).type, shape));
 }
 
@@ -322,24 +348,25 @@ NetworkBuilder::Tensor NetworkBuilder::Resize(const Tensor& x, Op op, uint32_t h
   const size_t image = ArrangeImage(x);
   const Shape& from = At(image).shape;
   return ImageView(
-      Add({op}, {image}, At(image).type, {from[0], Extent(height), Extent(width), from[3]}));
+      Add({op}, {image}, At(image).type, {from[kN], ToExtent(height), ToExtent(width), from[kC]}));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Blocks(const Tensor& x, Op op, uint32_t height,
                                               uint32_t width, const kernels::Padding& padding) {
   const size_t image = ArrangeImage(x);
-  const kernels::Size block = {Extent(width), Extent(height)};
-  const int64_t places = Extent(int64_t{height} * width);
+  const kernels::Size block = {ToExtent(width), ToExtent(height)};
+  const int64_t blockSize = ToExtent(int64_t{height} * width);
   Shape shape = At(image).shape;
-  int32_t& stacked = shape[op == Op::kDepthToSpace || op == Op::kSpaceToDepth ? 3 : 0];
+  // The pixels of a block come from, or go to, as many channels or images of the batch.
+  int32_t& stacked = shape[op == Op::kDepthToSpace || op == Op::kSpaceToDepth ? kC : kN];
   if (op == Op::kDepthToSpace || op == Op::kBatchToSpace) {
-    stacked = Extent(stacked / places);
-    shape[1] = Extent(int64_t{shape[1]} * height);
-    shape[2] = Extent(int64_t{shape[2]} * width);
+    stacked = ToExtent(stacked / blockSize);
+    shape[kH] = ToExtent(int64_t{shape[kH]} * height);
+    shape[kW] = ToExtent(int64_t{shape[kW]} * width);
   } else {
-    stacked = Extent(stacked * places);
-    shape[1] = Extent((int64_t{shape[1]} + padding.top + padding.bottom) / height);
-    shape[2] = Extent((int64_t{shape[2]} + padding.left + padding.right) / width);
+    stacked = ToExtent(stacked * blockSize);
+    shape[kH] = ToExtent((int64_t{shape[kH]} + padding.top + padding.bottom) / height);
+    shape[kW] = ToExtent((int64_t{shape[kW]} + padding.left + padding.right) / width);
   }
   return ImageView(Add({op, {.padding = padding, .block = block}}, {image}, At(image).type, shape));
 }
@@ -374,7 +401,7 @@ NetworkBuilder::Tensor NetworkBuilder::Concat(std::span<const Tensor> inputs, ui
     values.push_back(ArrangePlainly(input));
     length += input.shape[axis];
   }
-  shape[axis] = Extent(length);
+  shape[axis] = ToExtent(length);
   const Type type = At(values[0]).type;
   return PlainView(
       Add({Op::kConcat, {.axis = static_cast<int32_t>(axis)}}, std::move(values), type, shape));
@@ -386,7 +413,7 @@ NetworkBuilder::Tensor NetworkBuilder::SubTensor(const Tensor& x, const int32_t*
   Shape shape;
   for (size_t i = 0; i < rank; ++i) {
     Require(stride[i] != 0, "a stride is 0");
-    shape.Append(Extent((int64_t{end[i]} - start[i]) / stride[i]));
+    shape.Append(ToExtent((int64_t{end[i]} - start[i]) / stride[i]));
   }
   return PlainView(Add(
       {Op::kStridedSlice, {.dimensions = {start, start + rank}, .steps = {stride, stride + rank}}},
@@ -398,7 +425,7 @@ NetworkBuilder::Tensor NetworkBuilder::Pad(const Tensor& x, const int32_t* befor
   const size_t value = ArrangePlainly(x), rank = x.shape.rank();
   Shape shape;
   for (size_t i = 0; i < rank; ++i) {
-    shape.Append(Extent(int64_t{x.shape[i]} + before[i] + behind[i]));
+    shape.Append(ToExtent(int64_t{x.shape[i]} + before[i] + behind[i]));
   }
   return PlainView(
       Add({Op::kPad, {.dimensions = {before, before + rank}}}, {value}, At(value).type, shape));
@@ -409,7 +436,8 @@ StoredNetwork NetworkBuilder::Finish(std::span<const Tensor> inputs,
   std::vector<size_t> outputValues;
   for (const Tensor& output : outputs) {
     size_t value = ArrangePlainly(output);
-    // An input, a constant or another output is handed out as a copy.
+    // An output must be a value of its own. Copy it if it is also an input, a constant or another
+    // output.
     if (graph_.values[value].role != Graph::Role::kTemporary ||
         std::ranges::find(outputValues, value) != outputValues.end()) {
       const kernels::Tensor source = At(value);
@@ -418,9 +446,10 @@ StoredNetwork NetworkBuilder::Finish(std::span<const Tensor> inputs,
     outputValues.push_back(value);
   }
 
+  // Go through the nodes backwards, and keep those that an output depends on.
   std::vector<bool> isNeeded(graph_.values.size());
   for (size_t value : outputValues) isNeeded[value] = true;
-  std::vector<const Graph::Node*> nodes;
+  std::vector<const Graph::Node*> nodes;  // the last one first
   for (size_t i = graph_.nodes.size(); i-- > 0;) {
     const Graph::Node& node = graph_.nodes[i];
     if (!isNeeded[node.outputs[0]]) continue;
@@ -428,27 +457,30 @@ StoredNetwork NetworkBuilder::Finish(std::span<const Tensor> inputs,
     for (size_t input : node.inputs) isNeeded[input] = true;
   }
 
+  // Copy the values that are needed: inputs, outputs, and then all others.
   StoredNetwork network;
-  std::vector<size_t> positions(graph_.values.size());
-  const auto keep = [&](size_t value, Graph::Role role) {
+  std::vector<size_t> positions(graph_.values.size());  // by old index: the new one
+  const auto copyValue = [&](size_t value, Graph::Role role) {
     positions[value] = network.graph.values.size();
     network.graph.values.push_back({At(value), role});
     return positions[value];
   };
   for (const Tensor& input : inputs) {
     Require(graph_.values[input.value].role == Graph::Role::kInput, "this is no input");
-    network.inputs.push_back(keep(input.value, Graph::Role::kInput));
+    network.inputs.push_back(copyValue(input.value, Graph::Role::kInput));
     isNeeded[input.value] = false;
   }
   for (size_t value : outputValues) {
-    network.outputs.push_back(keep(value, Graph::Role::kOutput));
+    network.outputs.push_back(copyValue(value, Graph::Role::kOutput));
     isNeeded[value] = false;
   }
   for (size_t value = 0; value < isNeeded.size(); ++value) {
     if (!isNeeded[value]) continue;
     Require(graph_.values[value].role != Graph::Role::kInput, "an input is missing");
-    keep(value, graph_.values[value].role);
+    copyValue(value, graph_.values[value].role);
   }
+
+  // Copy the nodes, with the new indices of their operands.
   for (size_t i = nodes.size(); i-- > 0;) {
     Graph::Node node = *nodes[i];
     for (auto* operands : {&node.inputs, &node.outputs}) {

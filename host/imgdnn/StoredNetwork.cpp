@@ -7,6 +7,7 @@ namespace {
 
 using kernels::Graph;
 
+// Visits all fields, both to write and to read them.
 template <class Archive>
 void Walk(Archive& archive, StoredNetwork& network) {
   Walk(archive, network.graph);
@@ -20,7 +21,7 @@ kernels::StoredBytes StoredNetwork::Write() const {
   StoredNetwork network = *this;
   return kernels::Store([&](kernels::Writer& writer) {
     Walk(writer, network);
-    writer.Data(nullptr, 0);  // which fills up the last word
+    writer.Data(nullptr, 0);  // pads the bytes to a multiple of 16
   });
 }
 
@@ -31,12 +32,12 @@ StoredNetwork StoredNetwork::Read(std::span<const std::byte> bytes) {
   StoredNetwork network;
   Walk(reader, network);
   const auto& values = network.graph.values;
-  const auto have = [&](const std::vector<size_t>& ports, Graph::Role role) {
+  const auto haveRole = [&](const std::vector<size_t>& ports, Graph::Role role) {
     return std::ranges::all_of(
         ports, [&](size_t value) { return value < values.size() && values[value].role == role; });
   };
-  Require(!reader.failed() && have(network.inputs, Graph::Role::kInput) &&
-              have(network.outputs, Graph::Role::kOutput),
+  Require(!reader.failed() && haveRole(network.inputs, Graph::Role::kInput) &&
+              haveRole(network.outputs, Graph::Role::kOutput),
           "the network binary is damaged");
   return network;
 }

@@ -7,20 +7,23 @@
 
 namespace quiren::kernels {
 
-// A box of elements that lies in N tensors at once. In each it begins at an offset, and neighbours
-// along a dimension are a stride apart: 0 where a tensor repeats itself, negative where it runs
-// backwards.
+// Walks through a box of elements in N tensors at once, for example in the input and in the output
+// of a copy. In each tensor the box has its own first element, and its own strides: the distances
+// between neighbours along each dimension. A stride is 0 where the same element is used again and
+// again, and negative where elements are taken backwards. Offsets and strides count elements.
 template <size_t N>
 class Box {
  public:
-  using Offsets = std::array<int64_t, N>;
+  using Offsets = std::array<int64_t, N>;  // one for each tensor
 
   explicit Box(const Offsets& begin = {}) : begin_(begin) {}
 
-  // Dimensions are added from the outermost one inwards.
+  // Adds a dimension. The outermost one is added first.
   void Add(int64_t extent, const Offsets& strides) {
     if (extent == 1) return;
-    if (rank_ > 0) {  // Two dimensions that follow one another in every tensor are one.
+    if (rank_ > 0) {
+      // If the rows of this dimension follow one another without a gap in every tensor, it becomes
+      // one with the dimension outside it: fewer and longer rows are faster.
       Dimension& outer = dimensions_[rank_ - 1];
       bool continues = true;
       for (size_t i = 0; i < N; ++i) continues &= outer.strides[i] == extent * strides[i];
@@ -39,19 +42,21 @@ class Box {
     for (size_t i = 0; i < rank_; ++i) {
       if (dimensions_[i].extent <= 0) return;
     }
+
     const Dimension& row = dimensions_[rank_ - 1];
     Offsets offsets = begin_;
     std::array<int64_t, kMaxRank> position = {};
     for (size_t i = rank_; i > 0;) {
       f(offsets, row.extent, row.strides);
-      // On to the next row: the innermost dimension that has one left steps on, those below it
-      // start again.
+      // Go to the next row as a counter does: the innermost dimension outside the row steps on. If
+      // it is at its end, it starts again, and the dimension outside it steps on. When all of them
+      // start again, `i` is 0, and that was the last row.
       for (i = rank_ - 1; i > 0; --i) {
         const auto& [extent, strides] = dimensions_[i - 1];
-        const bool again = ++position[i - 1] == extent;
+        const bool startsAgain = ++position[i - 1] == extent;
         for (size_t k = 0; k < N; ++k)
-          offsets[k] += again ? -strides[k] * (extent - 1) : strides[k];
-        if (!again) break;
+          offsets[k] += startsAgain ? -strides[k] * (extent - 1) : strides[k];
+        if (!startsAgain) break;
         position[i - 1] = 0;
       }
     }
@@ -68,7 +73,7 @@ class Box {
   size_t rank_ = 0;
 };
 
-// The distance between neighbours along each dimension of a dense tensor.
+// Returns the distance between neighbours along each dimension of a tensor without gaps.
 inline std::array<int64_t, kMaxRank> Strides(const Shape& shape) {
   std::array<int64_t, kMaxRank> strides = {};
   for (size_t i = 0; i < shape.rank(); ++i) strides[i] = shape.Count(i + 1, shape.rank());

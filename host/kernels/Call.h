@@ -1,34 +1,39 @@
-// One row of the kernel table, and what its functions are given.
+// The functions behind Check and Compute: for each operation of Kernels.h one that checks a call,
+// and one that computes it. Similar operations share theirs.
 #pragma once
 
 #include "host/kernels/Kernels.h"
 
 namespace quiren::kernels {
 
+// An operation and the operands that it is computed on.
 struct Call {
   Op op;
   const Attributes& attributes;
   Operands inputs;
   Operands outputs;
 
+  // The first input and the first result.
   const Tensor& x() const { return *inputs[0]; }
   const Tensor& y() const { return *outputs[0]; }
 };
 
+// Returns why the call can't be computed, or nullptr if it can.
 using CheckFunction = const char* (*)(const Call&);
+// Computes a call that has passed its CheckFunction.
 using ComputeFunction = void (*)(const Call&);
 
-// Answers of the check functions that more than one file gives.
+// Reasons that check functions in several files return.
 inline constexpr char kWrongTypes[] = "its operands have types that don't go together";
 inline constexpr char kWrongShapes[] = "its operands have shapes that don't go together";
 inline constexpr char kWrongAttributes[] = "an attribute is out of range";
 
-// The types that most operations compute with. Whole numbers and truth values are for the few that
-// say so.
+// Returns whether the type is one that most operations can compute with: floats or quantised bytes.
 constexpr bool IsReal(Type type) { return IsFloat(type) || IsEightBit(type); }
 
-// The axis counted from the start, or -1 where the shape doesn't have it.
-inline int32_t Resolve(int32_t axis, const Shape& shape) {
+// Returns the index of the dimension that `axis` means, where negative ones count from the end, or
+// -1 if the shape has no such dimension.
+inline int32_t ResolveAxis(int32_t axis, const Shape& shape) {
   const auto rank = static_cast<int32_t>(shape.rank());
   if (axis < -rank || axis >= rank) return -1;
   return axis < 0 ? axis + rank : axis;
@@ -47,7 +52,8 @@ const char* CheckResize(const Call& call);
 void Resize(const Call& call);
 const char* CheckRoiAlign(const Call& call);
 void RoiAlign(const Call& call);
-Size MostSamples(const Attributes& attributes, const Shape& image, const Shape& result);
+// Returns how many samples kRoiAlign takes at most in each cell of a box.
+Size MaxSamplesInCell(const Attributes& attributes, const Shape& image, const Shape& result);
 const char* CheckInstanceNorm(const Call& call);
 void InstanceNorm(const Call& call);
 
@@ -62,8 +68,11 @@ const char* CheckSelect(const Call& call);
 void Select(const Call& call);
 const char* CheckLookup(const Call& call);
 void Lookup(const Call& call);
-// What a unary operation makes of each byte of an eight-bit tensor.
-using ByteTable = std::array<uint8_t, 256>;
+// The result of an operation on a single byte, for each value that the byte can have.
+inline constexpr int kByteValues = 256;
+using ByteTable = std::array<uint8_t, kByteValues>;
+// Returns the table for an operation on one input that turns elements of x into elements of y. Both
+// have eight-bit types; their data aren't used.
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
 
 // Reduction.cpp
@@ -74,8 +83,8 @@ const char* CheckLayerNorm(const Call& call);
 void LayerNorm(const Call& call);
 const char* CheckReduce(const Call& call);
 void Reduce(const Call& call);
-const char* CheckArg(const Call& call);
-void Arg(const Call& call);
+const char* CheckArgMaxOrMin(const Call& call);
+void ArgMaxOrMin(const Call& call);
 const char* CheckTopK(const Call& call);
 void TopK(const Call& call);
 
@@ -92,7 +101,7 @@ void Pad(const Call& call);
 const char* CheckStridedSlice(const Call& call);
 void StridedSlice(const Call& call);
 const char* CheckBlocks(const Call& call);
-void Blocks(const Call& call);
+void RearrangeBlocks(const Call& call);
 const char* CheckChannelShuffle(const Call& call);
 void ChannelShuffle(const Call& call);
 const char* CheckGather(const Call& call);

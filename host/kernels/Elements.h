@@ -1,4 +1,5 @@
-// How the plain kernels see a tensor: numbers to read and to set, whatever they are stored as.
+// Reads and writes the elements of a tensor as numbers, whatever type they are stored in. The plain
+// kernels compute with these.
 #pragma once
 
 #include <algorithm>
@@ -14,11 +15,16 @@
 
 namespace quiren::kernels {
 
-// The element type of kBool: a byte that is 0 or not.
+// The element type of Type::kBool: a byte, in which any value but 0 stands for true.
 enum class Truth : uint8_t {};
 
-// Rounds to nearest, ties to even, shifts by the zero point and saturates; not-a-number gives the
-// highest value.
+// Floats as large as this have no bits left for a fraction. Adding it to a small number therefore
+// rounds that number, and the lowest bits of the sum hold the result as an integer. Unlike
+// std::lrint, compilers do this for many numbers at once.
+inline constexpr float kRoundingOffset = 0x1.8p23f;
+
+// Returns `value`, rounded to the nearest integer (the even one if two are as near), plus the zero
+// point. What is outside the range of T becomes its lowest or highest value, and NaN the highest.
 template <class T, class Number>
 T Round(Number value, int32_t zero) {
   using Limits = std::numeric_limits<T>;
@@ -26,20 +32,18 @@ T Round(Number value, int32_t zero) {
   const Number high = static_cast<Number>(Limits::max()) - zero;
   value = std::max(low, std::min(high, value));
   if constexpr (std::is_same_v<Number, float> && sizeof(T) <= 2) {
-    // Behind this addition the whole number stands in the lowest bits. Unlike std::lrint, that is
-    // done for many numbers at once.
-    constexpr float kBehindPoint = 0x1.8p23f;
-    return static_cast<T>(std::bit_cast<int32_t>(value + kBehindPoint) -
-                          std::bit_cast<int32_t>(kBehindPoint) + zero);
+    return static_cast<T>(std::bit_cast<int32_t>(value + kRoundingOffset) -
+                          std::bit_cast<int32_t>(kRoundingOffset) + zero);
   } else {
     return static_cast<T>(std::lrint(value) + zero);
   }
 }
 
+// The elements of a tensor whose type is T.
 template <class T>
 class Elements {
  public:
-  // Exact for every Int32.
+  // The type that elements are read as. Only double holds every Int32 exactly.
   using Number = std::conditional_t<std::is_same_v<T, int32_t>, double, float>;
 
   explicit Elements(const Tensor& tensor)
@@ -48,18 +52,19 @@ class Elements {
         inverse_(Number{1} / tensor.scale),
         zero_(tensor.zeroPoint) {}
 
-  Number operator[](int64_t i) const { return Raw(i) * scale_; }
-  void Set(int64_t i, Number value) const { SetScaled(i, value * inverse_); }
+  Number operator[](int64_t i) const { return GetUnscaled(i) * scale_; }
+  void Set(int64_t i, Number value) const { SetUnscaled(i, value * inverse_); }
 
-  // The same without the scale: what sums are made of.
-  auto Raw(int64_t i) const {
+  // These two read and write numbers in units of the tensor's scale. For small types they are
+  // integers, so that sums of their products are exact.
+  auto GetUnscaled(int64_t i) const {
     if constexpr (std::is_same_v<T, int32_t>) {
       return static_cast<double>(data_[i]) - zero_;
     } else {
       return data_[i] - zero_;
     }
   }
-  void SetScaled(int64_t i, Number value) const { data_[i] = Round<T>(value, zero_); }
+  void SetUnscaled(int64_t i, Number value) const { data_[i] = Round<T>(value, zero_); }
 
  private:
   T* data_;
@@ -75,8 +80,8 @@ class Elements<float> {
   explicit Elements(const Tensor& tensor) : data_(tensor.As<float>()) {}
   float operator[](int64_t i) const { return data_[i]; }
   void Set(int64_t i, float value) const { data_[i] = value; }
-  float Raw(int64_t i) const { return data_[i]; }
-  void SetScaled(int64_t i, float value) const { data_[i] = value; }
+  float GetUnscaled(int64_t i) const { return data_[i]; }
+  void SetUnscaled(int64_t i, float value) const { data_[i] = value; }
 
  private:
   float* data_;
@@ -89,8 +94,8 @@ class Elements<Float16> {
   explicit Elements(const Tensor& tensor) : data_(tensor.As<Float16>()) {}
   float operator[](int64_t i) const { return static_cast<float>(data_[i]); }
   void Set(int64_t i, float value) const { data_[i] = Float16(value); }
-  float Raw(int64_t i) const { return (*this)[i]; }
-  void SetScaled(int64_t i, float value) const { Set(i, value); }
+  float GetUnscaled(int64_t i) const { return (*this)[i]; }
+  void SetUnscaled(int64_t i, float value) const { Set(i, value); }
 
  private:
   Float16* data_;
@@ -108,10 +113,11 @@ class Elements<Truth> {
   uint8_t* data_;
 };
 
-// Calls f with the tensor's Elements, of one of the types named; other types do nothing.
+// Calls f(Elements<T>(tensor)), where T is the one of `Types` that the tensor's elements have. Does
+// nothing if they have none of these types.
 template <class... Types, class F>
 void WithElements(const Tensor& tensor, F&& f) {
-  const auto matches = [&]<class T>(T*) {
+  const auto callIfType = [&]<class T>(T*) {
     const Type type = std::is_same_v<T, float>     ? Type::kFloat32
                       : std::is_same_v<T, Float16> ? Type::kFloat16
                       : std::is_same_v<T, int32_t> ? Type::kInt32
@@ -123,21 +129,24 @@ void WithElements(const Tensor& tensor, F&& f) {
     f(Elements<T>(tensor));
     return true;
   };
-  (matches(static_cast<Types*>(nullptr)) || ...);
+  (callIfType(static_cast<Types*>(nullptr)) || ...);
 }
 
-// Calls f(first, zeros) for `count` neighbours, group by group: with a 0 for each one of the group,
-// to add up in. What they are made of often lies side by side, too, and the compiler then computes
-// the group at once. The last ones come one by one.
+// Splits `count` neighbouring elements into groups and calls f(first, sums) for each group: `first`
+// is the index of its first element, and `sums` has a 0 for each of its elements, to add up in. The
+// compiler can add up a group at once if its inputs are neighbours, too. The last elements, which
+// don't fill a group, come one by one.
 template <class F>
 void ForEachGroup(int64_t count, F&& f) {
-  constexpr int64_t kSize = 16;
+  constexpr int64_t kGroupSize = 16;
   int64_t first = 0;
-  for (; first + kSize <= count; first += kSize) f(first, std::array<double, kSize>());
+  for (; first + kGroupSize <= count; first += kGroupSize) {
+    f(first, std::array<double, kGroupSize>());
+  }
   for (; first < count; ++first) f(first, std::array<double, 1>());
 }
 
-// Of the numbers from `begin` to `end`.
+// Returns the mean and the variance of the numbers x[begin] to x[end - 1].
 template <class Numbers>
 std::pair<double, double> MeanAndVariance(const Numbers& x, int64_t begin, int64_t end) {
   const auto count = static_cast<double>(end - begin);

@@ -1,3 +1,5 @@
+// Operations that compute each element of the result from one element of each input.
+
 #include <cstring>
 #include <numeric>
 
@@ -8,32 +10,47 @@
 namespace quiren::kernels {
 namespace {
 
-// Unlike std::exp and std::tanh, these are computed for many numbers at once.
+// Exp and Tanh approximate std::exp and std::tanh by polynomials. Unlike those, compilers can
+// compute them for many numbers at once.
 
-// A power of 2 times a polynomial: at most 5e-6 of the result off.
+// Returns e to the power of x, with a relative error of at most 5e-6.
 float Exp(float x) {
-  x = std::clamp(x, -88.0f, 89.0f) * 1.442695f;  // beyond these it is 0 and infinite
-  constexpr float kBehindPoint = 0x1.8p23f;      // as in Round
-  const float whole = x + kBehindPoint, rest = x - (whole - kBehindPoint);
-  const float power = std::bit_cast<float>((std::bit_cast<uint32_t>(whole) + 127) << 23);
+  // That is 2 to the power of x * log2(e). Outside these limits the result is 0 or infinite.
+  constexpr float kLog2OfE = 1.442695f;
+  const float exponent = std::clamp(x, -88.0f, 89.0f) * kLog2OfE;
+
+  // The integer part of the exponent goes into the exponent bits of a float. kRoundingOffset leaves
+  // it in the lowest bits of `shifted`.
+  constexpr uint32_t kExponentBias = 127, kFractionBits = 23;
+  const float shifted = exponent + kRoundingOffset;
+  const float powerOfInteger =
+      std::bit_cast<float>((std::bit_cast<uint32_t>(shifted) + kExponentBias) << kFractionBits);
+
+  // For the rest, from -0.5 to 0.5, a polynomial is close enough to 2 to the power of it.
+  const float rest = exponent - (shifted - kRoundingOffset);
   const float factor =
       (((1.340029e-3f * rest + 9.675893e-3f) * rest + 5.550328e-2f) * rest + 0.2402211f) * rest +
       0.6931472f;
-  return power * (factor * rest + 1);
+  return powerOfInteger * (factor * rest + 1);
 }
 
-// A quotient of polynomials, at most 4e-7 off, and 1 from 7.9778 on.
+// Returns the hyperbolic tangent of x, with an error of at most 4e-7.
 float Tanh(float x) {
-  x = std::clamp(x, -7.9778f, 7.9778f);
-  const float y = x * x;
-  const float above =
-      (((1.5230533e-8f * y + 2.1894743e-5f) * y + 3.571603e-3f) * y + 0.13444503f) * y + 1;
-  const float below =
-      (((8.522493e-7f * y + 3.4113e-4f) * y + 2.616446e-2f) * y + 0.4677783f) * y + 1;
-  return x * above / below;
+  constexpr float kLimit = 7.9778f;  // from here on the result is 1
+  x = std::clamp(x, -kLimit, kLimit);
+  const float square = x * x;
+  const float numerator =
+      (((1.5230533e-8f * square + 2.1894743e-5f) * square + 3.571603e-3f) * square + 0.13444503f) *
+          square +
+      1;
+  const float denominator =
+      (((8.522493e-7f * square + 3.4113e-4f) * square + 2.616446e-2f) * square + 0.4677783f) *
+          square +
+      1;
+  return x * numerator / denominator;
 }
 
-// Calls f with the operation as a function of one number.
+// Calls f with a function of one number that computes the operation.
 template <class F>
 void WithUnary(Op op, const Attributes& attributes, F&& f) {
   switch (op) {
@@ -72,13 +89,13 @@ void WithUnary(Op op, const Attributes& attributes, F&& f) {
   }
 }
 
-// Calls f with the operation as a function of two numbers.
+// Calls f with a function of two numbers that computes the operation.
 template <class F>
 void WithBinary(Op op, const Attributes& attributes, F&& f) {
-  const auto clamped = [&](auto g) {
-    f([g, low = attributes.low, high = attributes.high](auto a, auto b) {
+  const auto clamped = [&](auto compute) {
+    f([compute, low = attributes.low, high = attributes.high](auto a, auto b) {
       using Number = decltype(a);
-      return std::min<Number>(std::max<Number>(g(a, b), low), high);
+      return std::min<Number>(std::max<Number>(compute(a, b), low), high);
     });
   };
   switch (op) {
@@ -90,9 +107,9 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
       return clamped([](auto a, auto b) { return a * b; });
     case Op::kDiv:
       return clamped([](auto a, auto b) {
-        // Int32 elements are read as doubles, and are divided down to the next whole number.
-        constexpr bool isWhole = std::is_same_v<decltype(a), double>;
-        return isWhole ? std::floor(a / b) : a / b;
+        // Only Int32 elements are read as doubles. Their quotient is rounded down to an integer.
+        constexpr bool isInteger = std::is_same_v<decltype(a), double>;
+        return isInteger ? std::floor(a / b) : a / b;
       });
     case Op::kAbsoluteDifference:
       return clamped([](auto a, auto b) { return std::abs(a - b); });
@@ -123,29 +140,32 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
 
 bool IsComparison(Op op) { return op >= Op::kEqual && op <= Op::kLogicalOr; }
 
-// Sets `count` elements of y to what f makes of those of x. It computes many at once, since it
-// takes copies, which the bytes that it writes can't be part of, and since all that it calls is
-// inlined.
+// Sets the first `count` elements of y to f(x[i]...). The compiler can compute many of them at once
+// for two reasons: everything is inlined, and `y` and `x` are copies, which the function can't
+// change by writing an element.
 template <class F, class Y, class... X>
 __attribute__((flatten)) void Map(F f, int64_t count, Y y, X... x) {
   for (int64_t i = 0; i < count; ++i) y.Set(i, f(x[i]...));
 }
 
-// Sets each byte of y to what the table, of 256 bytes, holds for that of x.
-void Translate(const uint8_t* table, const Tensor& x, const Tensor& y) {
+// Sets each byte of y to table[byte of x]. The table has 256 entries.
+void ReplaceBytes(const uint8_t* table, const Tensor& x, const Tensor& y) {
   const auto* bytes = x.As<uint8_t>();
   std::transform(bytes, bytes + x.Count(), y.As<uint8_t>(),
                  [=](uint8_t byte) { return table[byte]; });
 }
 
-// The operand's strides as dimension i of the result runs: 0 where it repeats itself.
+// Returns how far apart the elements of `operand` lie that belong to neighbours along dimension i
+// of the result. That is 0 if the operand repeats the same element.
 int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
   const size_t missing = result.rank() - operand.rank();
   if (i < missing || operand[i - missing] == 1) return 0;
   return operand.Count(i - missing + 1, operand.rank());
 }
 
-// Numbers of type T make some of type R; a View, such as Elements, reads and writes them.
+// Sets each element of the result to f(a, b), with the elements of both inputs that belong to it.
+// The inputs have elements of type T and the result of type R. A View<T> is made from a tensor, and
+// reads and writes its elements, as Elements<T> does.
 template <template <class> class View, class T, class R, class F>
 void Broadcast(const Call& call, F f) {
   const Shape& shape = call.y().shape;
@@ -158,8 +178,8 @@ void Broadcast(const Call& call, F f) {
   const View<T> a(call.x()), b(*call.inputs[1]);
   const View<R> y(call.y());
   box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-    // An operand goes on by one element or repeats the same. With steps that the compiler knows, it
-    // computes many elements at once.
+    // Along a row, an input either goes on by one element or repeats the same one. There is a loop
+    // for each case: the compiler computes many elements at once if it knows the steps.
     const auto run = [=](auto stepA, auto stepB) {
       for (int64_t i = 0; i < count; ++i) {
         y.Set(begin[2] + i, f(a[begin[0] + i * stepA], b[begin[1] + i * stepB]));
@@ -172,21 +192,24 @@ void Broadcast(const Call& call, F f) {
   });
 }
 
-// Of two numbers with one scale the larger one is the larger one as it is stored.
+// Reads and writes elements as they are stored, without regard to scale and zero point.
 template <class T>
-struct Stored {
-  explicit Stored(const Tensor& tensor) : data(tensor.As<T>()) {}
+struct StoredElements {
+  explicit StoredElements(const Tensor& tensor) : data(tensor.As<T>()) {}
   T operator[](int64_t i) const { return data[i]; }
   void Set(int64_t i, T value) const { data[i] = value; }
 
   T* data;
 };
+
+// Computes kMaximum or kMinimum on operands that all have one scale and zero point. There the
+// greater number is also stored as the greater one, so nothing needs to be converted.
 template <class T>
-void PickStored(const Call& call) {
+void PickStoredElements(const Call& call) {
   if (call.op == Op::kMaximum) {
-    Broadcast<Stored, T, T>(call, [](T a, T b) { return std::max(a, b); });
+    Broadcast<StoredElements, T, T>(call, [](T a, T b) { return std::max(a, b); });
   } else {
-    Broadcast<Stored, T, T>(call, [](T a, T b) { return std::min(a, b); });
+    Broadcast<StoredElements, T, T>(call, [](T a, T b) { return std::min(a, b); });
   }
 }
 
@@ -215,11 +238,12 @@ void Binary(const Call& call) {
   const bool picks = call.op == Op::kMaximum || call.op == Op::kMinimum;
   if (picks && IsEightBit(call.x().type) && SameQuantisation(call.x(), *call.inputs[1]) &&
       SameQuantisation(call.x(), call.y())) {
-    return call.x().type == Type::kUInt8 ? PickStored<uint8_t>(call) : PickStored<int8_t>(call);
+    return call.x().type == Type::kUInt8 ? PickStoredElements<uint8_t>(call)
+                                         : PickStoredElements<int8_t>(call);
   }
   WithBinary(call.op, call.attributes, [&]<class F>(F f) {
-    constexpr bool compares = std::is_same_v<std::invoke_result_t<F, float, float>, bool>;
-    if constexpr (compares) {
+    constexpr bool returnsTruth = std::is_same_v<std::invoke_result_t<F, float, float>, bool>;
+    if constexpr (returnsTruth) {
       WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
           call.x(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, Truth>(call, f); });
     } else {
@@ -241,8 +265,9 @@ void Unary(const Call& call) {
   const Tensor& x = call.x();
   const Tensor& y = call.y();
   const int64_t count = y.Count();
-  if (IsEightBit(x.type) && IsEightBit(y.type) && count > 256) {
-    return Translate(MakeByteTable(call.op, call.attributes, x, y).data(), x, y);
+  // With more elements than a byte has values, it is faster to compute each value once.
+  if (IsEightBit(x.type) && IsEightBit(y.type) && count > kByteValues) {
+    return ReplaceBytes(MakeByteTable(call.op, call.attributes, x, y).data(), x, y);
   }
   if (x.type == Type::kFloat32 && y.type == Type::kFloat16) {
     return Float16::FromFloats(x.As<float>(), y.As<uint16_t>(), count);
@@ -268,19 +293,20 @@ const char* CheckCast(const Call& call) {
 }
 
 void Cast(const Call& call) {
-  // Bytes stay what they are, with a sign or without, as on accelerators that only rename them.
+  // Bytes are copied even if only one of the types has a sign: 255 becomes -1. Some
+  // accelerators do the same: they only read the memory as another type.
   const Type from = call.x().type, to = call.y().type;
   if (from == to || (IsEightBit(from) && IsEightBit(to))) {
     std::memmove(call.y().data, call.x().data, call.x().Bytes());
     return;
   }
-  const auto withStored = [](Tensor tensor, auto f) {
+  const auto withStoredNumbers = [](Tensor tensor, auto f) {
     tensor.scale = 1;
     tensor.zeroPoint = 0;
     WithElements<float, Float16, int32_t, int16_t, uint8_t, int8_t, Truth>(tensor, f);
   };
-  withStored(call.x(), [&](auto x) {
-    withStored(call.y(), [&]<class T>(Elements<T> y) {
+  withStoredNumbers(call.x(), [&](auto x) {
+    withStoredNumbers(call.y(), [&]<class T>(Elements<T> y) {
       for (int64_t i = 0; i < call.y().Count(); ++i) {
         y.Set(i, std::is_integral_v<T> ? std::trunc(x[i]) : x[i]);
       }
@@ -313,12 +339,13 @@ const char* CheckLookup(const Call& call) {
   if (!IsEightBit(call.x().type) || !IsEightBit(table.type) || call.y().type != table.type) {
     return kWrongTypes;
   }
-  return call.x().shape != call.y().shape || table.Count() != 256 ? kWrongShapes : nullptr;
+  return call.x().shape != call.y().shape || table.Count() != kByteValues ? kWrongShapes : nullptr;
 }
 
-void Lookup(const Call& call) { Translate(call.inputs[1]->As<uint8_t>(), call.x(), call.y()); }
+void Lookup(const Call& call) { ReplaceBytes(call.inputs[1]->As<uint8_t>(), call.x(), call.y()); }
 
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {
+  // Compute the operation on a tensor that holds every byte once.
   ByteTable values, table;
   std::iota(values.begin(), values.end(), uint8_t{0});
   Tensor from = x, to = y;

@@ -8,17 +8,17 @@
 namespace quiren::kernels {
 namespace {
 
-constexpr size_t kAny = ~size_t{0};
+constexpr size_t kAnyCount = ~size_t{0};
 
 struct Kernel {
   Op op;
   const char* name;
-  size_t inputs, outputs;
+  size_t inputs, outputs;  // how many there must be, or kAnyCount
   CheckFunction check;
   ComputeFunction compute;
 };
 
-// In the order of Op.
+// In the order of Op, so that an operation's value is the index of its row.
 constexpr Kernel kKernels[] = {
     {Op::kConv2D, "Conv2D", 3, 1, CheckConvolution, Convolution},
     {Op::kDepthwiseConv2D, "DepthwiseConv2D", 3, 1, CheckConvolution, Convolution},
@@ -67,18 +67,18 @@ constexpr Kernel kKernels[] = {
     {Op::kSoftmax, "Softmax", 1, 1, CheckSoftmax, Softmax},
     {Op::kL2Norm, "L2Norm", 1, 1, CheckSoftmax, L2Norm},
     {Op::kMean, "Mean", 1, 1, CheckReduce, Reduce},
-    {Op::kArgMax, "ArgMax", 1, 1, CheckArg, Arg},
-    {Op::kArgMin, "ArgMin", 1, 1, CheckArg, Arg},
+    {Op::kArgMax, "ArgMax", 1, 1, CheckArgMaxOrMin, ArgMaxOrMin},
+    {Op::kArgMin, "ArgMin", 1, 1, CheckArgMaxOrMin, ArgMaxOrMin},
     {Op::kReshape, "Reshape", 1, 1, CheckReshape, Reshape},
     {Op::kTranspose, "Transpose", 1, 1, CheckTranspose, Transpose},
-    {Op::kConcat, "Concat", kAny, 1, CheckConcat, Concat},
-    {Op::kSplit, "Split", 1, kAny, CheckConcat, Split},
+    {Op::kConcat, "Concat", kAnyCount, 1, CheckConcat, Concat},
+    {Op::kSplit, "Split", 1, kAnyCount, CheckConcat, Split},
     {Op::kPad, "Pad", 1, 1, CheckPad, Pad},
     {Op::kStridedSlice, "StridedSlice", 1, 1, CheckStridedSlice, StridedSlice},
-    {Op::kDepthToSpace, "DepthToSpace", 1, 1, CheckBlocks, Blocks},
-    {Op::kSpaceToDepth, "SpaceToDepth", 1, 1, CheckBlocks, Blocks},
-    {Op::kBatchToSpace, "BatchToSpace", 1, 1, CheckBlocks, Blocks},
-    {Op::kSpaceToBatch, "SpaceToBatch", 1, 1, CheckBlocks, Blocks},
+    {Op::kDepthToSpace, "DepthToSpace", 1, 1, CheckBlocks, RearrangeBlocks},
+    {Op::kSpaceToDepth, "SpaceToDepth", 1, 1, CheckBlocks, RearrangeBlocks},
+    {Op::kBatchToSpace, "BatchToSpace", 1, 1, CheckBlocks, RearrangeBlocks},
+    {Op::kSpaceToBatch, "SpaceToBatch", 1, 1, CheckBlocks, RearrangeBlocks},
     {Op::kLstm, "Lstm", 26, 4, CheckLstm, Lstm},
     {Op::kQuantizedLstm, "QuantizedLstm", 15, 2, CheckQuantizedLstm, QuantizedLstm},
     {Op::kCast, "Cast", 1, 1, CheckCast, Cast},
@@ -101,20 +101,21 @@ constexpr Kernel kKernels[] = {
     {Op::kLogSoftmax, "LogSoftmax", 1, 1, CheckSoftmax, Softmax},
 };
 
-constexpr bool InOrder() {
+constexpr bool AreKernelsInOrder() {
   size_t i = 0;
   for (const Kernel& kernel : kKernels) {
     if (static_cast<size_t>(kernel.op) != i++) return false;
   }
   return i == static_cast<size_t>(kLastOp) + 1;
 }
-static_assert(InOrder());
+static_assert(AreKernelsInOrder());
 
 const Kernel& KernelOf(Op op) { return kKernels[static_cast<size_t>(op)]; }
 
-// Sizes fit 32 bits on every machine.
+// The largest tensor. Its size fits 32 bits, so that it is the same on every machine.
 constexpr int64_t kMaxBytes = std::numeric_limits<int32_t>::max();
 
+// Returns what is wrong with the tensor's shape, scale or zero point, or nullptr.
 const char* CheckTensor(const Tensor& tensor) {
   int64_t count = 1;
   for (int32_t extent : tensor.shape) {
@@ -124,38 +125,45 @@ const char* CheckTensor(const Tensor& tensor) {
   if (count * static_cast<int64_t>(SizeOf(tensor.type)) > kMaxBytes)
     return "an operand is too large";
   if (IsFloat(tensor.type)) return nullptr;
-  const bool symmetric = tensor.type == Type::kInt32 || tensor.type == Type::kBool;
+
+  // A zero point must be a value that an element can have.
+  const bool isSymmetric = tensor.type == Type::kInt32 || tensor.type == Type::kBool;
   const int32_t low = tensor.type == Type::kUInt8 ? 0 : tensor.type == Type::kInt8 ? -128 : -32768;
   const int32_t high = tensor.type == Type::kUInt8 ? 255 : tensor.type == Type::kInt8 ? 127 : 32767;
-  const bool valid =
+  const bool isValid =
       std::isnormal(tensor.scale) && tensor.scale > 0 &&
-      (symmetric ? tensor.zeroPoint == 0 : tensor.zeroPoint >= low && tensor.zeroPoint <= high);
-  return valid ? nullptr : "an operand has an impossible scale or zero point";
+      (isSymmetric ? tensor.zeroPoint == 0 : tensor.zeroPoint >= low && tensor.zeroPoint <= high);
+  return isValid ? nullptr : "an operand has an impossible scale or zero point";
 }
 
 }  // namespace
 
 const char* Check(const Operation& operation, Operands inputs, Operands outputs) {
   const Kernel& kernel = KernelOf(operation.op);
-  if ((kernel.inputs != kAny && inputs.size() != kernel.inputs) ||
-      (kernel.outputs != kAny && outputs.size() != kernel.outputs) || outputs.empty()) {
+  if ((kernel.inputs != kAnyCount && inputs.size() != kernel.inputs) ||
+      (kernel.outputs != kAnyCount && outputs.size() != kernel.outputs) || outputs.empty()) {
     return "it has a wrong number of operands";
   }
+
   for (Operands operands : {outputs, inputs}) {
     for (const Tensor* tensor : operands) {
-      const bool optional = operation.op == Op::kLstm && operands.size() == kernel.inputs;
-      if (tensor == nullptr && !optional) return "an operand is absent";
+      // Only inputs of kLstm can be absent. It has another number of outputs.
+      const bool isOptional = operation.op == Op::kLstm && operands.size() == kernel.inputs;
+      if (tensor == nullptr && !isOptional) return "an operand is absent";
       if (tensor == nullptr) continue;
       if (const char* problem = CheckTensor(*tensor)) return problem;
     }
   }
+
+  // Only filters can have a scale for each channel.
   const bool hasFilter = kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
   const auto hasScales = [](const Tensor* tensor) { return tensor && !tensor->scales.empty(); };
   bool isMisplaced = std::ranges::any_of(outputs, hasScales);
   for (size_t i = 0; i < inputs.size(); ++i) {
-    isMisplaced |= hasScales(inputs[i]) && !(hasFilter && i == 1);
+    isMisplaced |= hasScales(inputs[i]) && !(hasFilter && i == kFilter);
   }
   if (isMisplaced) return "an operand that is no filter has a scale for each channel";
+
   return kernel.check({operation.op, operation.attributes, inputs, outputs});
 }
 
@@ -169,26 +177,35 @@ int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
     case Op::kConv2D:
     case Op::kDepthwiseConv2D:
     case Op::kFullyConnected:
-      return results * (inputs[1]->Count() / inputs[2]->Count());
+      // The bias has one element for each output channel.
+      return results * (inputs[kFilter]->Count() / inputs[kBias]->Count());
     case Op::kTransposeConv2D: {
-      // Of the filter's rows only one in a stride meets the image, and of their columns likewise.
-      const Shape& filter = inputs[1]->shape;
+      // For each result the kernel goes through all rows of the filter, but only one row in a
+      // stride meets a pixel. Of these rows it goes through all columns, and again only one column
+      // in a stride meets a pixel and is multiplied. Any of the three loops can be the longest.
+      const Shape& filter = inputs[kFilter]->shape;
       const Size& stride = operation.attributes.stride;
-      const int64_t rows = (filter[1] - 1) / stride.height + 1;
-      const int64_t columns = (filter[2] - 1) / stride.width + 1;
-      return results * std::max({int64_t{filter[1]}, rows * filter[2], rows * columns * filter[3]});
+      const int64_t rows = (filter[kHeight] - 1) / stride.height + 1;
+      const int64_t columns = (filter[kWidth] - 1) / stride.width + 1;
+      return results * std::max({int64_t{filter[kHeight]}, rows * filter[kWidth],
+                                 rows * columns * filter[kChannel]});
     }
     case Op::kRoiAlign: {
-      const Size most = MostSamples(operation.attributes, inputs[0]->shape, outputs[0]->shape);
-      return results * most.width * most.height;
+      const Size samples =
+          MaxSamplesInCell(operation.attributes, inputs[0]->shape, outputs[0]->shape);
+      return results * samples.width * samples.height;
     }
     case Op::kLstm:
     case Op::kQuantizedLstm: {
+      // Inputs 1 to 8 are the weights of four gates, for the input and for the output state.
       int64_t weights = 0;
       for (const Tensor* gate : inputs.subspan(1, 8)) weights += gate ? gate->Count() : 0;
-      return weights * (inputs[0]->Count() / inputs[2]->shape[1]);
+      // They are used once for each row of the input. The forget gate's weights, which are never
+      // absent, have rows of the same length.
+      constexpr size_t kForgetWeights = 2;
+      return weights * (inputs[0]->Count() / inputs[kForgetWeights]->shape[1]);
     }
-    case Op::kBoxNms:  // each box meets every other
+    case Op::kBoxNms:  // compares each box of a class with every other
       return inputs[0]->Count() * inputs[0]->shape[0];
     default:
       return inputs.empty() ? results : std::max(results, inputs[0]->Count());

@@ -1,9 +1,10 @@
-// Operations on tensors, each a plain loop over its elements: the reference for everything faster.
+// Operations on tensors, each computed by a plain loop over its elements. Results of faster
+// implementations are compared with these.
 //
 //   Tensor x{Type::kFloat32, {1, 4, 4, 3}, input}, filter{...}, bias{...}, y{...};
 //   Compute({Op::kConv2D, {.stride = {2, 2}}}, {&x, &filter, &bias}, {&y});
 //
-// Every extent of a result is the one that its tensor states; nothing is derived from the inputs.
+// The caller states the shape of every result: an operation never derives it from its inputs.
 // Network.h runs whole lists of operations, and fast.
 #pragma once
 
@@ -16,30 +17,32 @@
 
 namespace quiren::kernels {
 
-// The operands of each, in order, stand after it; one result unless it says otherwise. Stored
-// networks hold these numbers: a new one comes last.
+// The comment behind an operation lists its inputs in their order. An operation has one result
+// unless its comment lists several. Stored networks hold these numbers: add new ones at the end.
 enum class Op : uint8_t {
-  // Images. The filter is [output channel, height, width, input channel / groups], but for the
-  // depthwise one: [1, height, width, output channel]. Quantised ones take an Int32 bias whose unit
-  // is the input's scale times the filter's, whatever scale it states.
+  // Operations on images. The filter of a convolution is [output channel, height, width,
+  // input channel / groups], that of a depthwise one [1, height, width, output channel]. If the
+  // image is quantised, the bias is Int32 in units of the image's scale times the filter's; the
+  // bias's own scale is ignored.
   kConv2D,           // image, filter, bias
   kDepthwiseConv2D,  // image, filter, bias
   kTransposeConv2D,  // image, filter, bias
-  kAveragePool,      // image; the part of a window that lies outside the image doesn't count
+  kAveragePool,      // image; pixels of a window that lie outside the image aren't counted
   kL2Pool,           // image
   kMaxPool,          // image
   kMinPool,          // image
-  kRecipSumPool,     // image; 1 / the sum of a window. Both answer 65,504, the largest half, for 0.
-  kRecipRootPool,    // image; 1 / the square root of its mean
+  kRecipSumPool,     // image; 1 / sum of a window, or 65,504 (the largest half) if the sum is 0
+  kRecipRootPool,    // image; 1 / square root of a window's mean, or 65,504 if the mean is 0
   kResizeBilinear,   // image
   kResizeNearest,    // image
   kInstanceNorm,     // image, gamma, beta
 
-  // input, filter [output, input], bias as above. The input is cut into rows as long as the
-  // filter's.
+  // input, filter [output, input], bias as for convolutions. The input may have any shape: it is
+  // read as rows that are as long as the filter's.
   kFullyConnected,
 
-  // Two operands that broadcast, aligned at the last dimension.
+  // Operations on two inputs, element by element. Dimensions of extent 1 and missing outer ones are
+  // repeated until both inputs have the shape of the result.
   kAdd,
   kSub,
   kMul,
@@ -56,8 +59,8 @@ enum class Op : uint8_t {
   kLogicalAnd,
   kLogicalOr,
 
-  // One operand, element by element.
-  kConvert,  // quantises, dequantises, requantises, widens, narrows
+  // Operations on one input, element by element.
+  kConvert,  // the same numbers in another type, scale or zero point
   kRelu,
   kRelu1,
   kRelu6,
@@ -74,18 +77,19 @@ enum class Op : uint8_t {
   kRecip,
   kLogicalNot,
 
-  // One operand, along dimensions.
+  // Operations on one input, along one or more of its dimensions.
   kSoftmax,
   kL2Norm,
   kMean,
-  kArgMax,  // Int32 result; the first index wins a tie
+  kArgMax,  // the Int32 index of the greatest element; the first of several equal ones
   kArgMin,
 
-  // Elements change their place, and their quantisation where the result has another.
+  // Operations that move elements. If the result has another scale or zero point than the input,
+  // they are converted, too.
   kReshape,
   kTranspose,
-  kConcat,  // any number
-  kSplit,   // Any number of results, which lie behind one another in the input.
+  kConcat,  // any number of inputs
+  kSplit,   // input; any number of results, which are its parts along the axis
   kPad,
   kStridedSlice,
   kDepthToSpace,
@@ -93,46 +97,66 @@ enum class Op : uint8_t {
   kBatchToSpace,
   kSpaceToBatch,
 
-  // input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the same
-  // four); cell-to-gate weights (input, forget, output); four biases; projection weights and bias;
-  // output state, cell state; cell clip, projection clip; four layer-normalisation weights. Null
-  // where it is absent. Results: scratch, output state, cell state, output.
+  // Inputs: input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the
+  // same four gates); cell-to-gate weights (input, forget, output gate); four biases; projection
+  // weights and bias; output state, cell state; cell clip, projection clip; four layer
+  // normalisation weights. An absent one is nullptr.
+  // Results: scratch memory, output state, cell state, output.
   kLstm,
-  // input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the same
-  // four); four biases; cell state, output state. Results: cell state, output.
+  // Inputs: input; input-to-gate weights (input, forget, cell, output gate); recurrent weights (the
+  // same four gates); four biases; cell state, output state.
+  // Results: cell state, output.
   kQuantizedLstm,
 
-  // one operand; keeps the stored numbers, whatever they stand for. Whole ones lose fractions.
-  kCast,
-  kLayerNorm,       // input, gamma, beta: along all from the axis on. The last two repeat.
-  kChannelShuffle,  // along the axis: the first ones of all groups come first
-  kGather,          // input, Int32 indexes along the axis; behind either end lies its last element
-  kFill,            // one element
-  kTile,            // repeats it until the result is full
-  kReduceSum,       // along dimensions, as kMean
-  kReduceMax,       // of truth values: whether there is a true one
-  kReduceMin,
-  kTopK,    // results: the greatest along the axis, as many as they hold, and their Int32 indexes
-  kSelect,  // condition, value where it holds, value where it doesn't
-  // image, boxes [count, 4] of left, top, right and bottom, an Int32 index of the batch for each;
-  // the means of samples in as many cells as the result has for a box
+  // The operations from here on were added later and are in no order.
+
+  kCast,  // input; copies the stored numbers without regard to scales. Integers lose fractions.
+  // input, gamma, beta. Normalises over all dimensions from the axis on. gamma and beta are
+  // repeated until they have as many elements as the input.
+  kLayerNorm,
+  // input; interleaves groups of channels along the axis: of 6 channels in 2 groups, the result has
+  // 0, 3, 1, 4, 2, 5.
+  kChannelShuffle,
+  kGather,     // input, Int32 indexes along the axis; those outside the input are clamped to it
+  kFill,       // an input of one element, which is copied to every element of the result
+  kTile,       // input; repeated along each dimension until the result is full
+  kReduceSum,  // input; over the same dimensions as kMean would
+  kReduceMax,  // input; if it is of type kBool, tells whether any element is true
+  kReduceMin,  // input
+  kTopK,       // input; results: its greatest elements along the axis, and their Int32 indexes
+  kSelect,     // condition, elements to take where it is true, elements to take where it is false
+  // Image, boxes [box, 4] of left, top, right and bottom, and for each box the Int32 index of its
+  // image in the batch. The result is [box, height, width, channel]: each box is cut into height *
+  // width cells, and each cell becomes the mean of some samples in it.
   kRoiAlign,
 
-  // Boxes are rows of left, top, right, bottom. Everything is Float32, indexes too.
-  // Boxes, deltas [box, class * 4], the image of each box, the images' heights and widths. Deltas
-  // move the centre, in widths and heights of the box, and are logarithms of how much both grow.
-  kBoxTransform,
-  // Scores [box, class], boxes [box, class * 4], the image of each box; those of one image lie side
-  // by side. Results: scores, boxes, classes, images, the best of a class first, as many as there
-  // is room for and zeros behind them. Class 0 is the background, which is left out.
-  kBoxNms,
-  kHeatmapMax,  // maps [box, row, column, point], boxes. Results: scores, positions (x, y)
+  // Operations on boxes, which are rows of left, top, right and bottom. All their operands are
+  // Float32, also those that hold indexes.
 
-  kLookup,              // bytes, a table of 256: what stands there for each of them
-  kAbsoluteDifference,  // two operands, as kAdd
-  kLogSoftmax,          // the logarithm of kSoftmax
+  // Boxes [box, 4], deltas [box, class * 4], the index of each box's image, and the heights and
+  // widths of the images [image, 2]. For each class a box is moved and resized by four deltas: how
+  // far its centre moves to the right and down, in widths and heights of the box, and the
+  // logarithms of the factors by which its width and height grow.
+  kBoxTransform,
+  // Non-maximum suppression: leaves out boxes that overlap a better one of the same class, or
+  // lowers their scores.
+  // Scores [box, class], boxes [box, class * 4], and the index of each box's image. The boxes of an
+  // image follow one another. Class 0 is the background and is left out.
+  // Results: scores, boxes, classes and image indexes of the boxes that are left, ordered by image,
+  // class and falling score. What doesn't fit is dropped, and unused room is filled with zeros.
+  kBoxNms,
+  // Maps [box, row, column, point], boxes [box, 4]. Finds where each map is highest.
+  // Results: the height there [box, point], and its position as x and y [box, point, 2].
+  kHeatmapMax,
+
+  kLookup,              // bytes, a table of 256 elements; each byte is replaced by its entry
+  kAbsoluteDifference,  // two inputs, as for kAdd
+  kLogSoftmax,          // input; the logarithm of kSoftmax
 };
 inline constexpr Op kLastOp = Op::kLogSoftmax;
+
+// Which inputs are the filter and the bias of convolutions and of kFullyConnected.
+inline constexpr size_t kFilter = 1, kBias = 2;
 
 struct Padding {
   int32_t top = 0, bottom = 0, left = 0, right = 0;
@@ -141,55 +165,66 @@ struct Size {
   int32_t width = 1, height = 1;
   bool operator==(const Size&) const = default;
 };
-// Where the pixels of a result lie in an image.
+
+// How resizing and kRoiAlign find the place in the input image that a pixel of the result shows.
 struct Sampling {
-  // Resizing: whether the centres of the outermost pixels lie on each other, or the edges of both
-  // images. Else the centres of the first pixels do.
+  // For resizing. With `alignCorners` the centres of the corner pixels of both images coincide,
+  // with `halfPixelCenters` the edges of both images, and with neither the centres of their first
+  // pixels.
   bool alignCorners = false;
   bool halfPixelCenters = false;
-  // Resizing: from the result to the image, 0 for what their extents say. kRoiAlign: from the image
-  // to the boxes.
+  // For resizing: how many pixels of the input one pixel of the result covers, or 0 to compute that
+  // from the extents of both. For kRoiAlign: how many units of the boxes' coordinates one pixel of
+  // the image covers.
   float widthRatio = 0;
   float heightRatio = 0;
 };
 
-// kBoxNms: which boxes are left, and how many.
+// Which boxes kBoxNms leaves, and how many. How much two boxes overlap is the area that they share
+// divided by the area that they cover together, from 0 to 1.
 struct Suppression {
-  // What becomes of the score of a box that overlaps a better one of its class. Hard: the box goes;
-  // linear: the part that overlaps is lost; Gaussian: ever more.
+  // What happens to a box that overlaps a better one of its class. kHard: it is removed. kLinear:
+  // its score is multiplied by 1 - overlap. kGaussian: its score falls with the overlap's square.
   enum Kind : int32_t { kHard, kLinear, kGaussian };
   int32_t kind = kHard;
-  int32_t most = -1;        // boxes of an image; negative: any number
-  float lowest = 0;         // score to begin with
-  float overlap = 0;        // from which on hard and linear ones act, as a part of the union
-  float sigma = 1;          // Gaussian
-  float lowestReduced = 0;  // score, for all but hard ones
+  int32_t most = -1;        // greatest number of boxes in an image; negative: any number
+  float lowest = 0;         // boxes with a lower score are left out from the beginning
+  float overlap = 0;        // kHard and kLinear: a smaller overlap has no effect
+  float sigma = 1;          // kGaussian: the greater it is, the less the score falls
+  float lowestReduced = 0;  // kLinear and kGaussian: a box whose score falls below this is removed
 };
 
-// Each operation reads the few that concern it.
+// The function that kLstm applies to new values and to the cell state.
+enum class LstmActivation : int32_t { kNone, kRelu, kRelu1, kRelu6, kTanh, kSignBit, kSigmoid };
+
+// The parameters of all operations. Each operation reads only those whose comments name it.
 struct Attributes {
-  Padding padding = {};  // convolutions, pools, kBatchToSpace (crops), kSpaceToBatch
+  Padding padding = {};  // convolutions, pools, kSpaceToBatch; kBatchToSpace crops by it
   Size stride = {};      // convolutions, pools
   Size dilation = {};    // convolutions
-  Size window = {};      // pools; kRoiAlign: samples in each cell, 0 for one a pixel
+  Size window = {};      // pools; kRoiAlign: samples in each cell, 0 for about one a pixel
   int32_t groups = 1;    // kConv2D, kChannelShuffle
-  Size block = {};       // kDepthToSpace and its like
-  int32_t axis = -1;     // what works along one; negative ones count from the end
+  Size block = {};       // kDepthToSpace, kSpaceToDepth, kBatchToSpace, kSpaceToBatch
+  int32_t axis = -1;     // operations along one dimension; a negative axis counts from the end
   float alpha = 1;       // kElu
   float beta = 1;        // kSoftmax, kLogSoftmax
-  float epsilon = 0;     // kInstanceNorm, kLayerNorm, kHeatmapMax (how flat a top may be)
-  float padValue = 0;    // kPad, as a real number
-  // kMean and its like: the axes, none for all; kTranspose: the permutation; kStridedSlice: where
-  // each dimension begins; kPad: how much goes before each dimension.
+  // kInstanceNorm, kLayerNorm: added to the variance. kHeatmapMax: how flat a map may be around its
+  // greatest element. If it is flatter, the result is the position of that element.
+  float epsilon = 0;
+  float padValue = 0;  // kPad; the number itself, not its quantised form
+  // kMean, kReduceSum, kReduceMax, kReduceMin: the axes, or none to reduce all of them.
+  // kTranspose: the input's dimension that each dimension of the result comes from.
+  // kStridedSlice: the first index along each dimension.
+  // kPad: how many elements are added before each dimension.
   std::vector<int32_t> dimensions = {};
   std::vector<int32_t> steps = {};  // kStridedSlice
-  int32_t activation = 0;           // kLstm: none, relu, relu1, relu6, tanh, sign bit, sigmoid
-  // Results of convolutions, kFullyConnected, pools, resizing and arithmetic are clamped to these:
-  // a fused activation.
+  int32_t activation = 0;           // kLstm: an LstmActivation
+  // A fused activation: convolutions, kFullyConnected, pools, resizing and arithmetic clamp their
+  // results to these bounds.
   float low = -std::numeric_limits<float>::infinity();
   float high = std::numeric_limits<float>::infinity();
-  Sampling sampling = {};  // resizing, kRoiAlign
-  Suppression suppression = {};
+  Sampling sampling = {};        // resizing, kRoiAlign
+  Suppression suppression = {};  // kBoxNms
 };
 
 struct Operation {
@@ -199,12 +234,12 @@ struct Operation {
 
 using Operands = std::span<const Tensor* const>;
 
-// What keeps the operation from being computed on these operands, or null. It looks at types,
-// extents and attributes, not at data; an operation that passes reads and writes only inside its
-// operands.
+// Returns why the operation can't be computed on these operands, or nullptr if it can. This depends
+// on types, shapes and attributes only, so the operands need no data yet. An operation that passes
+// never reads or writes outside its operands, whatever their data.
 const char* Check(const Operation& operation, Operands inputs, Operands outputs);
 
-// Runs it; the operands have passed Check.
+// Computes the operation. Its operands must have passed Check.
 void Compute(const Operation& operation, Operands inputs, Operands outputs);
 
 inline void Compute(const Operation& operation, std::initializer_list<const Tensor*> inputs,
@@ -213,7 +248,8 @@ inline void Compute(const Operation& operation, std::initializer_list<const Tens
           Operands(outputs.begin(), outputs.size()));
 }
 
-// About how many steps Compute takes: multiplications where there is a filter, else elements.
+// Estimates how many steps Compute takes, such as multiplications for a convolution, or elements
+// for an activation function.
 int64_t Work(const Operation& operation, Operands inputs, Operands outputs);
 
 const char* NameOf(Op op);

@@ -14,8 +14,10 @@ bool Network::Bind(size_t value, void* data) {
   if (port == ports_.end()) return false;
   port->data = data;
   port->tensor->data = data;
+
+  // Give the kernels memory of our own if they can't use the caller's.
   const bool isAligned = reinterpret_cast<uintptr_t>(data) % SizeOf(port->tensor->type) == 0;
-  if (data != nullptr && !(isAligned && XnnOperator::IsReadable(*port->tensor))) {
+  if (data != nullptr && !(isAligned && XnnOperator::CanReadPastEnd(*port->tensor))) {
     if (!port->staging) port->staging = MakeBuffer(port->tensor->Bytes());
     port->tensor->data = port->staging.get();
   }
@@ -23,18 +25,20 @@ bool Network::Bind(size_t value, void* data) {
 }
 
 bool Network::Run(std::span<double> times) {
+  // Copy inputs that the kernels can't read where they are.
   for (const Port& port : ports_) {
     if (port.data == nullptr) return false;
     if (port.isInput && port.tensor->data != port.data) {
       std::memcpy(port.tensor->data, port.data, port.tensor->Bytes());
     }
   }
+
   using Clock = std::chrono::steady_clock;
   Clock::time_point start = times.empty() ? Clock::time_point() : Clock::now();
   for (Step& step : steps_) {
-    if (!step.fast) {
+    if (!step.xnnOperator) {
       Compute(step.operation, step.inputs, step.outputs);
-    } else if (!step.fast->Run()) {
+    } else if (!step.xnnOperator->Run()) {
       return false;
     }
     if (step.node < times.size()) {
@@ -43,6 +47,8 @@ bool Network::Run(std::span<double> times) {
       start = end;
     }
   }
+
+  // Copy results that were written to memory of our own.
   for (const Port& port : ports_) {
     if (!port.isInput && port.tensor->data != port.data) {
       std::memcpy(port.data, port.tensor->data, port.tensor->Bytes());
@@ -52,11 +58,13 @@ bool Network::Run(std::span<double> times) {
 }
 
 std::shared_ptr<pthreadpool> SharedThreads() {
+  constexpr int kMaxThreads = 64;
   const char* wanted = std::getenv("QUIREN_HOST_THREADS");
-  const int count = wanted ? std::clamp(std::atoi(wanted), 1, 64) : 1;
+  const int count = wanted ? std::clamp(std::atoi(wanted), 1, kMaxThreads) : 1;
   if (count == 1) return nullptr;
+
   static std::mutex mutex;
-  static std::weak_ptr<pthreadpool> shared;
+  static std::weak_ptr<pthreadpool> shared;  // weak, so that the last network ends the threads
   std::lock_guard lock(mutex);
   std::shared_ptr<pthreadpool> threads = shared.lock();
   if (!threads) threads.reset(pthreadpool_create(count), pthreadpool_destroy);

@@ -1,4 +1,4 @@
-// A list of operations, made ready once and run many times.
+// A list of operations that is prepared once and run many times.
 #pragma once
 
 #include <pthreadpool.h>
@@ -15,84 +15,93 @@
 
 namespace quiren::kernels {
 
-// What a network is made from.
+// The description that a Network is made from: operations, and the tensors that they read and
+// write.
 struct Graph {
   enum class Role { kTemporary, kInput, kOutput, kConstant };
   struct Value {
-    Tensor tensor;  // Only a constant has data yet.
+    Tensor tensor;  // Only that of a constant has data.
     Role role = Role::kTemporary;
   };
   static constexpr size_t kAbsent = ~size_t{0};
   struct Node {
     Operation operation;
-    std::vector<size_t> inputs, outputs;  // Indexes of values, or kAbsent.
+    std::vector<size_t> inputs, outputs;  // Indexes into `values`, or kAbsent.
   };
 
   std::vector<Value> values;
   std::vector<Node> nodes;  // In the order in which they run.
 };
 
-// What keeps the graph from being computed; empty when nothing does. Looks at no data.
+// Returns why the graph can't be computed, or an empty string if it can. The data of constants
+// aren't read.
 std::string FindProblem(const Graph& graph);
 
 class Network {
  public:
-  // Null when the graph can't be computed, with the reason in `problem`. Nothing that belongs to
-  // the caller is read once this has returned.
+  // Returns nullptr if the graph can't be computed, with the reason in `problem`. The network has
+  // copies of all constants, so the graph and its data can be freed afterwards.
   static std::unique_ptr<Network> Create(const Graph& graph, std::string& problem);
 
-  // Says where an input or output of the graph lies from now on; false for any other value.
+  // Sets the memory of an input or output, which Run uses until it is bound again. Returns false if
+  // the graph's value with this index is neither.
   bool Bind(size_t value, void* data);
 
-  // Reads the inputs, writes the outputs and allocates nothing. False when one of them isn't bound.
-  // The milliseconds that node i takes are added to times[i], as far as `times` reaches; a node
-  // that was merged into an earlier one takes none.
+  // Reads the inputs and writes the outputs. Only some plain kernels, such as that of kTopK,
+  // allocate memory for it. Returns false if an input or output isn't bound. Adds the milliseconds
+  // that the graph's node i takes to times[i], for as many nodes as `times` has room for. A node
+  // that was merged into an earlier one takes no time.
   bool Run(std::span<double> times = {});
 
  private:
   friend class NetworkBuilder;
 
-  // Tensors that begin with a cache line save up to a tenth of the time.
+  // The size of a cache line. Networks whose tensors begin with one run up to a tenth faster.
   static constexpr std::align_val_t kAlignment{64};
   struct Free {
     void operator()(std::byte* data) const { ::operator delete(data, kAlignment); }
   };
   using Buffer = std::unique_ptr<std::byte, Free>;
 
-  // May be read XNN_EXTRA_BYTES past its end.
+  // Allocates XNN_EXTRA_BYTES more than `bytes`, since XNNPACK reads past the end of tensors.
   static Buffer MakeBuffer(size_t bytes) {
     return Buffer(static_cast<std::byte*>(::operator new(bytes + XNN_EXTRA_BYTES, kAlignment)));
   }
 
+  // An operation that is ready to run.
   struct Step {
     Operation operation;
-    size_t node;  // of the graph
+    size_t node;  // the index of the graph's node that it belongs to
     std::vector<const Tensor*> inputs, outputs;
-    std::unique_ptr<XnnOperator> fast;  // Else the plain kernel runs.
+    std::unique_ptr<XnnOperator> xnnOperator;  // nullptr if the plain kernel computes it
   };
 
   // An input or output of the graph.
   struct Port {
-    size_t value;
+    size_t value;  // its index in the graph
     Tensor* tensor;
     bool isInput;
-    void* data = nullptr;  // The caller's.
-    Buffer staging;        // Used in its place where the kernels can't.
+    void* data = nullptr;  // the caller's memory
+    // Memory that the steps use in place of `data` if that isn't aligned, or can't be read past its
+    // end. Run copies between the two.
+    Buffer staging;
   };
 
   Network() = default;
 
-  std::deque<Tensor> tensors_;  // Operators keep pointers to them.
+  std::deque<Tensor> tensors_;  // A deque, since steps and ports keep pointers to its elements.
   std::vector<Buffer> buffers_;
   std::vector<Port> ports_;
   std::vector<Step> steps_;
   std::shared_ptr<pthreadpool> threads_;
 };
 
-// The threads that all networks share, where QUIREN_HOST_THREADS asks for more than one. They start
-// with the first network that is worth it and end with the last. Null stands for the calling thread
-// alone, as is best where each wouldn't have a core to itself: they spin while they wait, and an
-// operation ends when all have had their turn.
+// Returns the threads that all networks share, or nullptr if the calling thread is to compute
+// alone. The environment variable QUIREN_HOST_THREADS says how many there are, by default one. They
+// end when the last network that uses them is gone.
+//
+// More threads than free cores make networks slower: threads are busy while they wait for work, and
+// an operation isn't done before each thread has done its part.
 std::shared_ptr<pthreadpool> SharedThreads();
 
 }  // namespace quiren::kernels

@@ -1,6 +1,11 @@
-// Turns a graph into a network: checks it, settles in which types its values are kept, merges
-// activations into what comes before them, makes an operator for each node and places the
-// temporaries.
+// Turns a graph into a network, in these steps:
+//
+// 1. Check the graph.
+// 2. Choose the types in which values are kept: floats for halves, and one of the two eight-bit
+//    types. Conversions are added where a value is needed in another type.
+// 3. Merge activation functions into the operations before them.
+// 4. Place temporaries in memory.
+// 5. Create an XNNPACK operator for each node that XNNPACK can compute.
 
 #include <fmt/core.h>
 
@@ -18,13 +23,18 @@ using Role = Graph::Role;
 
 namespace {
 
-// With less work in a network, two or three milliseconds of it, threads take longer to wake up and
-// to meet than they save.
-constexpr int64_t kWorthThreads = 1 << 27;
+// The least work, as counted by Work, for which a network uses several threads. That is two or
+// three milliseconds. In a smaller network, threads take more time to start and to wait for each
+// other than they save.
+constexpr int64_t kMinWorkForThreads = 1 << 27;
 
-// With fewer steps, an operation is done before another thread is awake.
-constexpr int64_t kWorthWaking = 1 << 15;
+// The least work for which a single operation uses them. A smaller one is done before another
+// thread has woken up.
+constexpr int64_t kMinOperationWorkForThreads = 1 << 15;
 
+// Returns whether an activation function that follows the operation can be merged into it, as the
+// bounds Attributes::low and high. Some operations that have bounds, such as resizing, aren't used
+// for that.
 bool HasBounds(Op op) {
   switch (op) {
     case Op::kConv2D:
@@ -45,8 +55,10 @@ bool HasBounds(Op op) {
   }
 }
 
-// The same values in another type of the same kind: the zero point moves with the eight-bit ones.
-Tensor Retyped(Tensor tensor, Type type) {
+// Returns the tensor with another type that holds the same numbers: floats instead of halves, or
+// the other eight-bit type. Its data don't change.
+Tensor WithType(Tensor tensor, Type type) {
+  // UInt8 elements are stored as numbers that are greater by 128, and so is their zero point.
   if (tensor.type != type && IsEightBit(type)) {
     tensor.zeroPoint += type == Type::kUInt8 ? 128 : -128;
   }
@@ -67,7 +79,7 @@ class NetworkBuilder {
   std::unique_ptr<Network> Build(std::string& problem) {
     problem = FindProblem();
     if (!problem.empty()) return nullptr;
-    SettleTypes();
+    ChooseTypes();
     MergeActivations();
     network_.reset(new Network);
     MakeTensors();
@@ -77,11 +89,11 @@ class NetworkBuilder {
 
  private:
   struct Node : Graph::Node {
-    size_t origin;                      // Its index in the caller's graph.
-    std::optional<Type> eightBit = {};  // In which type it takes and gives eight-bit data.
+    size_t origin;  // The index of the node in the caller's graph that it was made for.
+    std::optional<Type> eightBitType = {};  // The type of its eight-bit inputs and results.
   };
 
-  static Node Conversion(size_t from, size_t to, size_t origin) {
+  static Node MakeConversion(size_t from, size_t to, size_t origin) {
     Node node;
     node.operation.op = Op::kConvert;
     node.inputs = {from};
@@ -90,39 +102,41 @@ class NetworkBuilder {
     return node;
   }
 
-  void SettleTypes();
-  std::optional<Type> WantedEightBit(const Node& node) const;
-  size_t As(size_t value, Type type, size_t origin);
-  size_t AddOther(size_t value, Type type);
+  void ChooseTypes();
+  std::optional<Type> GetRequiredEightBitType(const Node& node) const;
+  size_t ConvertInput(size_t value, Type type, size_t origin);
+  size_t AddTwin(size_t value, Type type);
 
   void MergeActivations();
 
   void MakeTensors();
   void PlaceTemporaries();
   void MakeSteps();
-  void MakeOperator(const Node& node, Network::Step& step);
-  std::unique_ptr<XnnOperator> MakeFast(const Network::Step& step);
-  const Tensor* MakeConstant(const Tensor& constant, Type type);
+  void PrepareStep(const Node& node, Network::Step& step);
+  std::unique_ptr<XnnOperator> MakeXnnOperator(const Network::Step& step);
+  const Tensor* CopyConstant(const Tensor& constant, Type type);
   std::byte* Allocate(size_t bytes);
 
   bool IsConstant(size_t value) const { return values_[value].role == Role::kConstant; }
 
   std::vector<Graph::Value> values_;
   std::vector<Node> nodes_;
-  // While types are settled: the nodes so far, for each value the one that holds the same in
-  // another type, and whether the nodes so far write it.
-  std::vector<Node> settled_;
-  std::vector<size_t> others_;
-  std::vector<bool> isWritten_;
-  // Layers by filter, bias, bounds and the size of the result: recurrent networks repeat them.
+
+  // These are only used by ChooseTypes.
+  std::vector<Node> newNodes_;   // The nodes whose types are chosen, with conversions among them.
+  std::vector<size_t> twins_;    // For each value: one with the same numbers in another type.
+  std::vector<bool> isWritten_;  // For each value: whether it is an input or newNodes_ write it.
+
+  // Fully connected operators by filter, bias, bounds and the size of the result. Recurrent
+  // networks repeat the same layer, which can then share one packed filter.
   std::map<std::tuple<size_t, size_t, float, float, int64_t>, const XnnOperator*> packed_;
   std::unique_ptr<Network> network_;
 };
 
 std::string NetworkBuilder::FindProblem() const {
-  std::vector<bool> written;
+  std::vector<bool> isWritten;
   for (const auto& [tensor, role] : values_) {
-    written.push_back(role == Role::kInput || role == Role::kConstant);
+    isWritten.push_back(role == Role::kInput || role == Role::kConstant);
     if (!tensor.scales.empty() && role != Role::kConstant) {
       return "a value that isn't constant has a scale for each channel";
     }
@@ -133,107 +147,121 @@ std::string NetworkBuilder::FindProblem() const {
     };
     std::vector<const Tensor*> inputs, outputs;
     for (size_t value : node.inputs) {
-      if (value != Graph::kAbsent && !written[value]) {
+      if (value != Graph::kAbsent && !isWritten[value]) {
         return describe("it reads a value that nothing has written");
       }
       inputs.push_back(value == Graph::kAbsent ? nullptr : &values_[value].tensor);
     }
     for (size_t value : node.outputs) {
-      if (value != Graph::kAbsent && written[value]) {
+      if (value != Graph::kAbsent && isWritten[value]) {
         return describe("it writes a value that something else writes");
       }
       outputs.push_back(value == Graph::kAbsent ? nullptr : &values_[value].tensor);
-      if (value != Graph::kAbsent) written[value] = true;
+      if (value != Graph::kAbsent) isWritten[value] = true;
     }
     if (const char* problem = Check(node.operation, inputs, outputs)) return describe(problem);
   }
   return "";
 }
 
-// Half floats are kept as floats, and eight-bit values as signed or unsigned ones, whichever the
-// filters allow. Where a type changes, a conversion is put between.
-void NetworkBuilder::SettleTypes() {
-  others_.assign(values_.size(), Graph::kAbsent);
+// Chooses the type in which each node takes and gives its data. Half floats are kept as floats, and
+// some nodes need eight-bit data of a certain type. A value that is needed in another type gets a
+// twin: a second value with the same numbers in that type. If both are needed, one is converted to
+// the other.
+void NetworkBuilder::ChooseTypes() {
+  twins_.assign(values_.size(), Graph::kAbsent);
   for (const auto& [tensor, role] : values_) isWritten_.push_back(role == Role::kInput);
   for (Node& node : nodes_) {
-    std::optional<Type>& eightBit = node.eightBit = WantedEightBit(node);
-    const auto settle = [&](Type type) {
+    std::optional<Type>& eightBitType = node.eightBitType = GetRequiredEightBitType(node);
+    const auto choose = [&](Type type) {
       if (type == Type::kFloat16) return Type::kFloat32;
-      return IsEightBit(type) && eightBit ? *eightBit : type;
+      return IsEightBit(type) && eightBitType ? *eightBitType : type;
     };
+
     for (size_t& value : node.inputs) {
       if (value == Graph::kAbsent || IsConstant(value)) continue;
-      if (!isWritten_[value]) value = others_[value];
+      if (!isWritten_[value]) value = twins_[value];  // Only the twin was computed.
+      // A node without a required type takes that of its first eight-bit input.
       const Type type = values_[value].tensor.type;
-      if (IsEightBit(type) && !eightBit) eightBit = type;
-      value = As(value, settle(type), node.origin);
+      if (IsEightBit(type) && !eightBitType) eightBitType = type;
+      value = ConvertInput(value, choose(type), node.origin);
     }
+
+    // If a result gets another type, the node writes its twin. Only an output of the graph is
+    // needed in its own type, too.
     std::vector<Node> conversions;
     for (size_t& value : node.outputs) {
-      const Type type = settle(values_[value].tensor.type);
-      const bool isKept = type == values_[value].tensor.type;
-      isWritten_[value] = isKept || values_[value].role == Role::kOutput;
-      if (isKept) continue;
-      const size_t other = AddOther(value, type);
-      isWritten_[other] = true;
-      if (isWritten_[value]) conversions.push_back(Conversion(other, value, node.origin));
-      value = other;
+      const Type type = choose(values_[value].tensor.type);
+      const bool keepsType = type == values_[value].tensor.type;
+      isWritten_[value] = keepsType || values_[value].role == Role::kOutput;
+      if (keepsType) continue;
+      const size_t twin = AddTwin(value, type);
+      isWritten_[twin] = true;
+      if (isWritten_[value]) conversions.push_back(MakeConversion(twin, value, node.origin));
+      value = twin;
     }
-    settled_.push_back(std::move(node));
-    std::move(conversions.begin(), conversions.end(), std::back_inserter(settled_));
+    newNodes_.push_back(std::move(node));
+    std::move(conversions.begin(), conversions.end(), std::back_inserter(newNodes_));
   }
-  nodes_ = std::move(settled_);
+  nodes_ = std::move(newNodes_);
 }
 
-// The type that the node's filter asks of eight-bit data, if it does.
-std::optional<Type> NetworkBuilder::WantedEightBit(const Node& node) const {
+// Returns the type that the node's eight-bit data must have, or std::nullopt if both will do.
+std::optional<Type> NetworkBuilder::GetRequiredEightBitType(const Node& node) const {
   if (node.operation.op == Op::kQuantizedLstm) return Type::kUInt8;
-  if (!XnnOperator::Packs(node.operation.op)) return std::nullopt;
-  const Tensor& filter = values_[node.inputs[1]].tensor;
+  if (!XnnOperator::PacksFilter(node.operation.op)) return std::nullopt;
+  const Tensor& filter = values_[node.inputs[kFilter]].tensor;
   if (!IsEightBit(filter.type)) return std::nullopt;
+  // XNNPACK's signed filters can have a scale for each channel, but no zero point. Its unsigned
+  // ones can have a zero point, but only one scale.
   if (!filter.scales.empty()) return Type::kInt8;
-  const int32_t middle = filter.type == Type::kUInt8 ? 128 : 0;
-  return filter.zeroPoint == middle ? std::nullopt : std::optional(Type::kUInt8);
+  const int32_t symmetricZeroPoint = filter.type == Type::kUInt8 ? 128 : 0;
+  return filter.zeroPoint == symmetricZeroPoint ? std::nullopt : std::optional(Type::kUInt8);
 }
 
-// The value itself, or what holds the same in that type.
-size_t NetworkBuilder::As(size_t value, Type type, size_t origin) {
+// Returns the value if it has the type, or otherwise its twin, after adding a conversion if nothing
+// has written that yet.
+size_t NetworkBuilder::ConvertInput(size_t value, Type type, size_t origin) {
   if (values_[value].tensor.type == type) return value;
-  if (others_[value] == Graph::kAbsent) AddOther(value, type);
-  const size_t other = others_[value];
-  if (!isWritten_[other]) settled_.push_back(Conversion(value, other, origin));
-  isWritten_[other] = true;
-  return other;
+  if (twins_[value] == Graph::kAbsent) AddTwin(value, type);
+  const size_t twin = twins_[value];
+  if (!isWritten_[twin]) newNodes_.push_back(MakeConversion(value, twin, origin));
+  isWritten_[twin] = true;
+  return twin;
 }
 
-size_t NetworkBuilder::AddOther(size_t value, Type type) {
-  const size_t other = values_.size();
-  values_.push_back({Retyped(values_[value].tensor, type), Role::kTemporary});
-  others_[value] = other;
-  others_.push_back(value);
+// Returns the index of a new value that is to hold the same numbers in another type.
+size_t NetworkBuilder::AddTwin(size_t value, Type type) {
+  const size_t twin = values_.size();
+  values_.push_back({WithType(values_[value].tensor, type), Role::kTemporary});
+  twins_[value] = twin;
+  twins_.push_back(value);
   isWritten_.push_back(false);
-  return other;
+  return twin;
 }
 
-// An activation whose input nobody else sees becomes the bounds of what computes that input.
+// Removes each activation function that limits its input to a range, if the operation that computes
+// this input can do so itself, and nothing else reads the input.
 void NetworkBuilder::MergeActivations() {
-  std::vector<size_t> readers(values_.size()), writers(values_.size(), Graph::kAbsent);
+  std::vector<Node> merged;
+  // For each value: how many nodes read it, and which one of `merged` writes it.
+  std::vector<size_t> readerCounts(values_.size()), writers(values_.size(), Graph::kAbsent);
   for (const Node& node : nodes_) {
     for (size_t value : node.inputs) {
-      if (value != Graph::kAbsent) ++readers[value];
+      if (value != Graph::kAbsent) ++readerCounts[value];
     }
   }
-  const auto bounds = [](Op op) -> std::optional<std::pair<float, float>> {
+
+  const auto getRange = [](Op op) -> std::optional<std::pair<float, float>> {
     if (op == Op::kRelu) return std::pair(0.0f, std::numeric_limits<float>::infinity());
     if (op == Op::kRelu1) return std::pair(-1.0f, 1.0f);
     if (op == Op::kRelu6) return std::pair(0.0f, 6.0f);
     return std::nullopt;
   };
-  std::vector<Node> merged;
   for (Node& node : nodes_) {
-    const auto range = bounds(node.operation.op);
+    const auto range = getRange(node.operation.op);
     const size_t input = range ? node.inputs[0] : Graph::kAbsent;
-    if (range && writers[input] != Graph::kAbsent && readers[input] == 1 &&
+    if (range && writers[input] != Graph::kAbsent && readerCounts[input] == 1 &&
         values_[input].role == Role::kTemporary &&
         SameQuantisation(values_[input].tensor, values_[node.outputs[0]].tensor)) {
       Node& writer = merged[writers[input]];
@@ -258,7 +286,8 @@ std::byte* NetworkBuilder::Allocate(size_t bytes) {
 }
 
 void NetworkBuilder::MakeTensors() {
-  // XNNPACK is set up before the caller has bound anything, and wants an address.
+  // XNNPACK is set up before the caller binds inputs and outputs, and refuses null pointers. Until
+  // then, they all have this address.
   static std::max_align_t unbound;
   for (size_t i = 0; i < values_.size(); ++i) {
     const auto& [tensor, role] = values_[i];
@@ -272,12 +301,17 @@ void NetworkBuilder::MakeTensors() {
   PlaceTemporaries();
 }
 
-// Temporaries that aren't alive at the same time may share memory. The largest choose first; each
-// takes the lowest place where it fits between those that it meets.
+// Places all temporaries in one piece of memory. Two of them may share a place unless both are
+// alive at the same time: from the node that writes them to the last one that reads them. The
+// largest are placed first. Each gets the lowest offset where it fits between those that are placed
+// already.
 void NetworkBuilder::PlaceTemporaries() {
   struct Block {
-    size_t value, bytes, first, last, offset;
+    size_t value, bytes;
+    size_t first, last;  // The nodes between which it is alive.
+    size_t offset;
   };
+
   std::vector<Block> blocks;
   std::vector<size_t> blockOf(values_.size(), Graph::kAbsent);
   for (size_t i = 0; i < nodes_.size(); ++i) {
@@ -294,14 +328,15 @@ void NetworkBuilder::PlaceTemporaries() {
       }
     }
   }
+
   std::stable_sort(blocks.begin(), blocks.end(),
                    [](const Block& a, const Block& b) { return a.bytes > b.bytes; });
   std::vector<const Block*> placed;  // By rising offset.
   size_t total = 0;
   for (Block& block : blocks) {
     for (const Block* other : placed) {
-      if (other->last < block.first || block.last < other->first) continue;
-      if (block.offset + block.bytes <= other->offset) break;
+      if (other->last < block.first || block.last < other->first) continue;  // may share memory
+      if (block.offset + block.bytes <= other->offset) break;                // fits before it
       block.offset = std::max(block.offset, other->offset + other->bytes);
     }
     placed.insert(
@@ -310,14 +345,15 @@ void NetworkBuilder::PlaceTemporaries() {
         &block);
     total = std::max(total, block.offset + block.bytes);
   }
+
   if (total == 0) return;
   std::byte* arena = Allocate(total);
   for (const Block& block : blocks) network_->tensors_[block.value].data = arena + block.offset;
 }
 
-// The constant's values in that type, in memory of the network.
-const Tensor* NetworkBuilder::MakeConstant(const Tensor& constant, Type type) {
-  Tensor copy = Retyped(constant, type);
+// Returns a copy of a constant, converted to `type`, in memory that belongs to the network.
+const Tensor* NetworkBuilder::CopyConstant(const Tensor& constant, Type type) {
+  Tensor copy = WithType(constant, type);
   copy.data = Allocate(copy.Bytes());
   if (type == constant.type) {
     std::memcpy(copy.data, constant.data, copy.Bytes());
@@ -335,77 +371,92 @@ const Tensor* NetworkBuilder::MakeConstant(const Tensor& constant, Type type) {
 void NetworkBuilder::MakeSteps() {
   int64_t work = 0;
   for (Node& node : nodes_) {
-    // Constants are still the caller's here.
-    const auto tensorOf = [&](size_t value) -> const Tensor* {
+    // Constants are still the caller's here. PrepareStep copies them if it needs to.
+    const auto getTensor = [&](size_t value) -> const Tensor* {
       if (value == Graph::kAbsent) return nullptr;
       return IsConstant(value) ? &values_[value].tensor : &network_->tensors_[value];
     };
     Network::Step step{std::move(node.operation), node.origin, {}, {}, nullptr};
-    for (size_t value : node.inputs) step.inputs.push_back(tensorOf(value));
-    for (size_t value : node.outputs) step.outputs.push_back(tensorOf(value));
+    for (size_t value : node.inputs) step.inputs.push_back(getTensor(value));
+    for (size_t value : node.outputs) step.outputs.push_back(getTensor(value));
     work += Work(step.operation, step.inputs, step.outputs);
     network_->steps_.push_back(std::move(step));
   }
-  if (work >= kWorthThreads) network_->threads_ = SharedThreads();
-  for (size_t i = 0; i < nodes_.size(); ++i) MakeOperator(nodes_[i], network_->steps_[i]);
+  if (work >= kMinWorkForThreads) network_->threads_ = SharedThreads();
+  for (size_t i = 0; i < nodes_.size(); ++i) PrepareStep(nodes_[i], network_->steps_[i]);
 }
 
-void NetworkBuilder::MakeOperator(const Node& node, Network::Step& step) {
-  const bool packs = XnnOperator::Packs(step.operation.op);
-  const auto copyConstants = [&](size_t first, size_t last) {
-    for (size_t i = first; i < last; ++i) {
+// Creates the step's XNNPACK operator, if there is one, and copies the constants that the step
+// reads when it runs.
+void NetworkBuilder::PrepareStep(const Node& node, Network::Step& step) {
+  const bool hasFilter = XnnOperator::PacksFilter(step.operation.op);
+  // Copies the constants among inputs `first` to `end` - 1.
+  const auto copyConstants = [&](size_t first, size_t end) {
+    for (size_t i = first; i < end; ++i) {
       const size_t value = node.inputs[i];
       if (value == Graph::kAbsent || !IsConstant(value)) continue;
       const Tensor& constant = values_[value].tensor;
       Type type = constant.type == Type::kFloat16 ? Type::kFloat32 : constant.type;
-      const bool isFilter = packs && i > 0;
-      if (IsEightBit(type) && !isFilter) type = node.eightBit.value_or(type);
-      step.inputs[i] = MakeConstant(constant, type);
+      const bool isFilterOrBias = hasFilter && i > 0;
+      if (IsEightBit(type) && !isFilterOrBias) type = node.eightBitType.value_or(type);
+      step.inputs[i] = CopyConstant(constant, type);
     }
   };
-  if (!packs) {
+
+  if (!hasFilter) {
     copyConstants(0, node.inputs.size());
-    step.fast = MakeFast(step);
+    step.xnnOperator = MakeXnnOperator(step);
     return;
   }
+
   copyConstants(0, 1);
+  const size_t filterValue = node.inputs[kFilter], biasValue = node.inputs[kBias];
+
+  // Look for an operator that has packed the same filter. Bounds out of a damaged file may be NaN,
+  // which can't be part of a key.
   const auto& [op, attributes] = step.operation;
   const bool canShare = op == Op::kFullyConnected && IsFloat(step.inputs[0]->type) &&
-                        attributes.low < attributes.high;  // a damaged file's may be no numbers
+                        attributes.low < attributes.high;
   const XnnOperator* none = nullptr;
-  const XnnOperator*& same = canShare ? packed_[{node.inputs[1], node.inputs[2], attributes.low,
-                                                 attributes.high, step.outputs[0]->Count()}]
-                                      : none;
-  if (same) {
-    step.fast = std::make_unique<XnnOperator>(*same, step.inputs[0], step.outputs[0]);
-  } else if (IsConstant(node.inputs[1]) && IsConstant(node.inputs[2])) {
-    // XNNPACK copies filter and bias when it packs them. Only half floats need another copy first,
-    // and those that it can't read.
-    const Tensor &filter = values_[node.inputs[1]].tensor, &bias = values_[node.inputs[2]].tensor;
+  const XnnOperator*& packed = canShare ? packed_[{filterValue, biasValue, attributes.low,
+                                                   attributes.high, step.outputs[0]->Count()}]
+                                        : none;
+  if (packed) {
+    step.xnnOperator = std::make_unique<XnnOperator>(*packed, step.inputs[0], step.outputs[0]);
+  } else if (IsConstant(filterValue) && IsConstant(biasValue)) {
+    // XNNPACK reads filter and bias only now, when it packs them, so it can use the caller's
+    // memory. They are copied if they are half floats or XNNPACK can't read past their end, and
+    // these copies are freed again.
+    const Tensor &filter = values_[filterValue].tensor, &bias = values_[biasValue].tensor;
     const size_t buffers = network_->buffers_.size();
-    if (filter.type == Type::kFloat16 || !XnnOperator::IsReadable(filter) ||
-        !XnnOperator::IsReadable(bias)) {
-      copyConstants(1, 3);
+    if (filter.type == Type::kFloat16 || !XnnOperator::CanReadPastEnd(filter) ||
+        !XnnOperator::CanReadPastEnd(bias)) {
+      copyConstants(kFilter, kBias + 1);
     }
-    same = (step.fast = MakeFast(step)).get();
+    packed = (step.xnnOperator = MakeXnnOperator(step)).get();
     network_->buffers_.resize(buffers);
   }
-  if (step.fast) {
+
+  // The plain kernel reads filter and bias in each run.
+  if (step.xnnOperator) {
     step.inputs.resize(1);
   } else {
-    copyConstants(1, 3);
+    copyConstants(kFilter, kBias + 1);
   }
 }
 
-std::unique_ptr<XnnOperator> NetworkBuilder::MakeFast(const Network::Step& step) {
-  auto fast = XnnOperator::Create(step.operation, step.inputs, step.outputs);
-  if (!fast) return nullptr;
-  // Work leaves out how large the windows of a pool are. In a damaged file, any number is there.
+// Returns an operator that is ready to run, or nullptr if XNNPACK can't compute the step.
+std::unique_ptr<XnnOperator> NetworkBuilder::MakeXnnOperator(const Network::Step& step) {
+  auto xnnOperator = XnnOperator::Create(step.operation, step.inputs, step.outputs);
+  if (!xnnOperator) return nullptr;
+
+  // Work doesn't count the pixels in the windows of a pool. Their product is a double, since the
+  // window of a damaged file can have any size.
   const auto [width, height] = step.operation.attributes.window;
   const double work = std::max<double>(Work(step.operation, step.inputs, step.outputs),
                                        1.0 * step.outputs[0]->Count() * width * height);
-  return fast->SetUp(work >= kWorthWaking ? network_->threads_.get() : nullptr) ? std::move(fast)
-                                                                                : nullptr;
+  pthreadpool* threads = work >= kMinOperationWorkForThreads ? network_->threads_.get() : nullptr;
+  return xnnOperator->SetUp(threads) ? std::move(xnnOperator) : nullptr;
 }
 
 std::string FindProblem(const Graph& graph) { return NetworkBuilder(graph).FindProblem(); }

@@ -5,7 +5,7 @@
 namespace quiren::kernels {
 namespace {
 
-constexpr size_t kAlignment = 16;
+constexpr size_t kAlignment = 16;  // of data in the stored bytes
 
 template <class Archive>
 void Walk(Archive& archive, Sampling& sampling) {
@@ -19,6 +19,7 @@ void Walk(Archive& archive, Suppression& suppression) {
   Fields(archive, kind, most, lowest, overlap, sigma, lowestReduced);
 }
 
+// Returns whether a tensor that was read has a known type and a size that fits 32 bits.
 bool IsPossible(const Tensor& tensor) {
   if (tensor.shape.rank() > kMaxRank || tensor.type > Type::kBool) return false;
   auto size = static_cast<int64_t>(SizeOf(tensor.type));
@@ -32,7 +33,7 @@ void Walk(Archive& archive, Graph::Value& value) {
   archive.Field(value.role);
   Walk(archive, value.tensor);
   if constexpr (Archive::kReads) {
-    const auto role = static_cast<uint32_t>(value.role);  // signed, it could be below all roles
+    const auto role = static_cast<uint32_t>(value.role);  // makes negative numbers too large
     if (role > static_cast<uint32_t>(Graph::Role::kConstant)) archive.Fail();
     if (archive.failed()) return;
   }
@@ -44,7 +45,7 @@ void Walk(Archive& archive, Graph::Value& value) {
   }
 }
 
-// Whether everything that refers to a value finds one.
+// Returns whether the graph has all values that its nodes refer to.
 bool HasValidLinks(const Graph& graph) {
   return std::ranges::all_of(graph.nodes, [&](const Graph::Node& node) {
     const auto exists = [&](size_t value) { return value < graph.values.size(); };
@@ -57,8 +58,9 @@ bool HasValidLinks(const Graph& graph) {
 }  // namespace
 
 void Writer::Data(const void* data, size_t size) {
-  constexpr std::byte kGap[kAlignment] = {};
-  Put(kGap, (kAlignment - size_ % kAlignment) % kAlignment);
+  constexpr std::byte kZeros[kAlignment] = {};
+  const size_t gap = (kAlignment - size_ % kAlignment) % kAlignment;
+  Put(kZeros, gap);
   Put(data, size);
 }
 
@@ -76,6 +78,7 @@ const std::byte* Reader::Take(size_t size) {
 
 template <class Archive>
 void Walk(Archive& archive, Operation& operation) {
+  // A new attribute changes the number of names that are needed here, so it can't be forgotten.
   auto& [padding, stride, dilation, window, groups, block, axis, alpha, beta, epsilon, padValue,
          dimensions, steps, activation, low, high, sampling, suppression] = operation.attributes;
   Fields(archive, operation.op, padding, stride, dilation, window, groups, block, axis, alpha, beta,
@@ -91,24 +94,25 @@ void Walk(Archive& archive, Operation& operation) {
 
 template <class Archive>
 void Walk(Archive& archive, Tensor& tensor) {
-  auto scales = static_cast<uint32_t>(tensor.scales.size());
-  Fields(archive, tensor.type, tensor.shape, tensor.scale, tensor.zeroPoint, scales);
+  auto scaleCount = static_cast<uint32_t>(tensor.scales.size());
+  Fields(archive, tensor.type, tensor.shape, tensor.scale, tensor.zeroPoint, scaleCount);
   if constexpr (Archive::kReads) {
-    if (!IsPossible(tensor) || scales > archive.Left() / sizeof(float)) return archive.Fail();
-    if (scales == 0) return;
-    if (const std::byte* data = archive.Data(scales * sizeof(float))) {
-      tensor.scales = {reinterpret_cast<const float*>(data), scales};
+    if (!IsPossible(tensor) || scaleCount > archive.Left() / sizeof(float)) return archive.Fail();
+    if (scaleCount == 0) return;
+    if (const std::byte* data = archive.Data(scaleCount * sizeof(float))) {
+      tensor.scales = {reinterpret_cast<const float*>(data), scaleCount};
     }
-  } else if (scales > 0) {
+  } else if (scaleCount > 0) {
     archive.Data(tensor.scales.data(), tensor.scales.size_bytes());
   }
 }
 
 template <class Archive>
 void Walk(Archive& archive, Graph& graph) {
-  List(archive, graph.values, sizeof(Tensor::shape),
+  // A stored value holds at least a shape, and a stored node at least a padding.
+  List(archive, graph.values, /*minBytes=*/sizeof(Tensor::shape),
        [&](Graph::Value& value) { Walk(archive, value); });
-  List(archive, graph.nodes, sizeof(Padding), [&](Graph::Node& node) {
+  List(archive, graph.nodes, /*minBytes=*/sizeof(Padding), [&](Graph::Node& node) {
     Walk(archive, node.operation);
     Links(archive, node.inputs);
     Links(archive, node.outputs);

@@ -1,11 +1,12 @@
-// The stored form of operations, tensors and graphs. Each record lists its fields once, for writing
-// and for reading:
+// Stores operations, tensors and graphs as bytes, and reads them again. A function Walk visits all
+// fields of a record, and either writes or reads them, depending on its archive:
 //
 //   Store([&](Writer& writer) {    Reader reader(bytes);
 //     Walk(writer, graph);         Walk(reader, graph);
 //   });                            if (reader.failed()) ...
 //
-// A reader trusts nothing: what doesn't fit fails it, and from then on everything is zero.
+// The bytes may be damaged. A Reader that finds an impossible value, or too few bytes, has failed:
+// from then on it reads only default values, which are mostly zeros.
 #pragma once
 
 #include <algorithm>
@@ -24,7 +25,7 @@
 
 namespace quiren::kernels {
 
-// Memory that a caller in C could free.
+// Memory from std::malloc, so that callers in C can take it over and free it.
 struct StoredBytes {
   struct Free {
     void operator()(std::byte* data) const { std::free(data); }
@@ -39,18 +40,19 @@ class Writer {
  public:
   static constexpr bool kReads = false;
 
-  // Without memory it only counts.
+  // Writes to `memory`, or only counts the bytes if that is nullptr.
   explicit Writer(std::byte* memory = nullptr) : memory_(memory) {}
 
-  // Without gaps, or they would hold whatever was there.
   template <class T>
   void Field(const T& value) {
+    // A type with padding bytes would write memory that was never set.
     static_assert(std::is_floating_point_v<T> || std::has_unique_object_representations_v<T>);
     Put(&value, sizeof value);
   }
-  // Aligned, so that it can be used where it lies.
+  // Writes data at an aligned position, so that a reader can use them without a copy.
   void Data(const void* data, size_t size);
 
+  // Returns how many bytes were written so far.
   size_t GetSize() const { return size_; }
 
  private:
@@ -63,7 +65,8 @@ class Writer {
   size_t size_ = 0;
 };
 
-// What walk(writer) writes, twice the same.
+// Returns the bytes that walk(writer) writes. It is called twice, first to count them, and must
+// write the same both times.
 template <class F>
 StoredBytes Store(F&& walk) {
   Writer counter;
@@ -81,7 +84,7 @@ class Reader {
  public:
   static constexpr bool kReads = true;
 
-  // Data stays in the bytes.
+  // The bytes must outlive what is read: tensors point to data in them.
   explicit Reader(std::span<const std::byte> bytes) : bytes_(bytes) {}
 
   template <class T>
@@ -98,14 +101,17 @@ class Reader {
     Field(byte);
     value = byte != 0;
   }
-  // Null when there aren't so many.
+  // Returns where data that Writer::Data wrote lie, or nullptr if there aren't `size` bytes left.
   const std::byte* Data(size_t size);
 
+  // Returns how many bytes weren't read yet.
   size_t Left() const { return bytes_.size() - position_; }
   void Fail() { failed_ = true; }
   bool failed() const { return failed_; }
 
  private:
+  // Returns where the next `size` bytes lie, and goes on behind them. Fails and returns nullptr if
+  // there aren't so many.
   const std::byte* Take(size_t size);
 
   std::span<const std::byte> bytes_;
@@ -113,46 +119,50 @@ class Reader {
   bool failed_ = false;
 };
 
+// Reads or writes several fields.
 template <class Archive, class... T>
 void Fields(Archive& archive, T&... values) {
   (archive.Field(values), ...);
 }
 
-// Each element takes `least` bytes or more, so there can't be more of them than that allows.
+// Reads or writes the length of a list, and calls walkElement for each of its elements. An element
+// takes at least `minBytes`. That limits the length: a damaged one could ask for all memory.
 template <class Archive, class T, class F>
-void List(Archive& archive, std::vector<T>& list, size_t least, F&& element) {
+void List(Archive& archive, std::vector<T>& list, size_t minBytes, F&& walkElement) {
   auto count = static_cast<uint32_t>(list.size());
   archive.Field(count);
   if constexpr (Archive::kReads) {
-    if (count > archive.Left() / least) return archive.Fail();
+    if (count > archive.Left() / minBytes) return archive.Fail();
     list.resize(count);
   }
-  for (T& value : list) element(value);
+  for (T& value : list) walkElement(value);
 }
 template <class Archive, class T>
 void List(Archive& archive, std::vector<T>& list) {
   List(archive, list, sizeof(T), [&](T& value) { archive.Field(value); });
 }
 
-// The index of a value, or Graph::kAbsent: 32 bits on every machine.
+// Reads or writes the index of a graph's value, or Graph::kAbsent. It is stored in 32 bits, so that
+// machines with another size_t can read it.
 template <class Archive>
 void Link(Archive& archive, size_t& value) {
-  constexpr uint32_t kAbsent = ~0u;
-  auto link = static_cast<uint32_t>(value);
-  archive.Field(link);
-  if constexpr (Archive::kReads) value = link == kAbsent ? Graph::kAbsent : link;
+  constexpr uint32_t kStoredAbsent = ~0u;
+  auto stored = static_cast<uint32_t>(value);
+  archive.Field(stored);
+  if constexpr (Archive::kReads) value = stored == kStoredAbsent ? Graph::kAbsent : stored;
 }
 template <class Archive>
 void Links(Archive& archive, std::vector<size_t>& values) {
   List(archive, values, sizeof(uint32_t), [&](size_t& value) { Link(archive, value); });
 }
 
-// For both archives. What comes out of a reader is an operation that there is, a tensor of possible
-// extents, and a graph whose nodes refer to its values; Check and FindProblem say the rest.
+// Read or write a record. `Archive` is Reader or Writer. A reader fails unless the operation
+// exists, the tensor's type and extents are possible, and the graph's nodes refer to values that it
+// has. Whether they can be computed is left to Check and FindProblem.
 template <class Archive>
 void Walk(Archive& archive, Operation& operation);
 template <class Archive>
-void Walk(Archive& archive, Tensor& tensor);  // all but its data
+void Walk(Archive& archive, Tensor& tensor);  // all but the tensor's data
 template <class Archive>
 void Walk(Archive& archive, Graph& graph);
 

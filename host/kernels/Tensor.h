@@ -8,19 +8,25 @@
 
 namespace quiren::kernels {
 
+// The type of a tensor's elements. Stored networks hold these numbers.
 enum class Type : uint8_t { kFloat32, kFloat16, kInt32, kInt16, kUInt8, kInt8, kBool };
 
+// Returns the size of an element in bytes.
 constexpr size_t SizeOf(Type type) {
-  constexpr uint8_t kSizes[] = {4, 2, 4, 2, 1, 1, 1};
+  constexpr uint8_t kSizes[] = {4, 2, 4, 2, 1, 1, 1};  // in the order of Type
   return kSizes[static_cast<size_t>(type)];
 }
 constexpr bool IsFloat(Type type) { return type <= Type::kFloat16; }
 constexpr bool IsEightBit(Type type) { return type == Type::kUInt8 || type == Type::kInt8; }
 constexpr bool IsQuantised(Type type) { return IsEightBit(type) || type == Type::kInt16; }
 
+// How many dimensions a tensor can have.
 inline constexpr size_t kMaxRank = 6;
 
-// Extents, outermost first. Images are [batch, height, width, channel].
+// The dimensions of an image.
+inline constexpr size_t kBatch = 0, kHeight = 1, kWidth = 2, kChannel = 3;
+
+// The extents of a tensor's dimensions, outermost first.
 class Shape {
  public:
   constexpr Shape() = default;
@@ -36,27 +42,30 @@ class Shape {
   constexpr const int32_t* end() const { return extents_.data() + rank_; }
   constexpr bool operator==(const Shape&) const = default;
 
-  // The elements of dimensions first to last - 1; 1 for none.
+  // Returns the product of the extents of dimensions `first` to `last` - 1, or 1 if `first` is
+  // `last`.
   constexpr int64_t Count(size_t first, size_t last) const {
     int64_t count = 1;
     for (size_t i = first; i < last; ++i) count *= extents_[i];
     return count;
   }
+  // Returns the number of elements in the tensor.
   constexpr int64_t Count() const { return Count(0, rank_); }
 
  private:
   std::array<int32_t, kMaxRank> extents_ = {};
-  uint32_t rank_ = 0;  // stored streams hold shapes as they are
+  uint32_t rank_ = 0;  // not size_t, since stored networks hold a copy of these bytes
 };
 
-// A view of some memory as a tensor. A quantised element q stands for (q - zeroPoint) * scale.
+// Describes memory that holds a tensor, but doesn't own it. A quantised element q stands for the
+// number (q - zeroPoint) * scale.
 struct Tensor {
   Type type = Type::kFloat32;
   Shape shape = {};
   void* data = nullptr;
   float scale = 1;
   int32_t zeroPoint = 0;
-  // Filters only: one scale for each output channel, in place of `scale`.
+  // One scale for each output channel, used instead of `scale`. Only filters can have them.
   std::span<const float> scales = {};
 
   int64_t Count() const { return shape.Count(); }

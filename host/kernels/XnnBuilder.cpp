@@ -10,10 +10,13 @@ namespace {
 
 using Setup = XnnOperator::Setup;
 
-// XNNPACK has had other functions since 2024, when this flag came. An operator used to be made for
-// a number of channels, and got an image's extents together with the operands. Now it gets the
-// extents first, the channels among them, and may want memory to work in. OLD and NEW hold what
-// only the functions of one time take.
+// XNNPACK changed its functions in 2024, when it also introduced the flag that is tested here. This
+// file supports both versions:
+//
+//   old: create(channels, ...), setup(extents, x, y)
+//   new: create(...), reshape(extents and channels), setup(workspace, x, y)
+//
+// An argument or call in OLD(...) only exists for the old version, one in NEW(...) for the new one.
 #ifdef XNN_FLAG_TRANSIENT_INDIRECTION_BUFFER
 #define IS_NEW_XNNPACK 1
 #define OLD(...)
@@ -27,10 +30,11 @@ using Setup = XnnOperator::Setup;
 #define NEW(...)
 #endif
 
-// Beyond this, XNNPACK's 32-bit arithmetic on image positions could overflow.
+// The greatest padding, stride, dilation and window that are given to XNNPACK. With greater ones
+// its 32-bit arithmetic on positions in an image could overflow.
 constexpr int32_t kMaxAttribute = 1 << 14;
 
-// Of XNNPACK's functions for one operation, the one for element type T.
+// XNNPACK has a function for each element type, which its name ends with. Returns the one for T.
 template <class T, class Float, class Unsigned, class Signed>
 constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
   if constexpr (std::is_same_v<T, float>) {
@@ -42,30 +46,36 @@ constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
   }
 }
 #define PICK(name) Pick<T>(name##_f32, name##_qu8, name##_qs8)
-#define PICK_UNSIGNED(name) Pick<T>(name##_f32, name##_qu8, nullptr)
-#define PICK_UNSCALED(name) Pick<T>(name##_f32, name##_u8, name##_s8)
-// The functions that set up an operator.
+#define PICK_UNSIGNED(name) Pick<T>(name##_f32, name##_qu8, nullptr)   // there is none for int8_t
+#define PICK_UNSCALED(name) Pick<T>(name##_f32, name##_u8, name##_s8)  // these ignore scales
+// The functions that Builder::MakeSetup takes: reshape, if there is one, and setup. `pick` is one
+// of the macros above, or empty if the name has a type already.
 #define SETUP(pick, name) NEW(pick(xnn_reshape_##name), ) pick(xnn_setup_##name)
 
-// How much of an image's axis a filter covers.
-int64_t Reach(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
-
-// The padding behind an image that makes XNNPACK derive the extent that the result has.
-std::optional<uint32_t> PaddingAfter(int64_t in, int64_t before, int64_t window, int64_t stride,
-                                     int64_t out) {
-  const int64_t after = (out - 1) * stride + window - in - before;
-  if (after > kMaxAttribute) return std::nullopt;
-  if (after >= 0) return after;
-  // Part of the image is left over; less than a stride makes no further output.
-  return -after < stride ? std::optional<uint32_t>(0) : std::nullopt;
+// Returns how many rows or columns of an image a filter covers.
+int64_t GetFilterExtent(int64_t elements, int64_t dilation) {
+  return (elements - 1) * dilation + 1;
 }
 
-// The filter as it is when so many neighbouring columns are one pixel of more channels. Rows that
-// end within a pixel are filled up with zeros.
+// XNNPACK computes the extent of a result from the padding. Returns the padding behind an image for
+// which it gets the extent `out`, or std::nullopt if there is none.
+std::optional<uint32_t> GetPaddingAfter(int64_t in, int64_t paddingBefore, int64_t window,
+                                        int64_t stride, int64_t out) {
+  const int64_t paddingAfter = (out - 1) * stride + window - in - paddingBefore;
+  if (paddingAfter > kMaxAttribute) return std::nullopt;
+  if (paddingAfter >= 0) return paddingAfter;
+  // The last window ends before the image does. That is right if what remains is less than a
+  // stride.
+  return -paddingAfter < stride ? std::optional<uint32_t>(0) : std::nullopt;
+}
+
+// Returns a filter for an image in which every `columns` neighbouring pixels of a row have become
+// one pixel with all their channels. If the filter's width is no multiple of that, it is filled up
+// with weights of 0. Its data are put into `data`.
 Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& data) {
   Tensor joined = filter;
-  joined.shape[2] = (filter.shape[2] - 1) / columns + 1;
-  joined.shape[3] = filter.shape[3] * columns;
+  joined.shape[kWidth] = (filter.shape[kWidth] - 1) / columns + 1;
+  joined.shape[kChannel] = filter.shape[kChannel] * columns;
   data.assign(joined.Bytes() + XNN_EXTRA_BYTES, static_cast<uint8_t>(filter.zeroPoint));
   joined.data = data.data();
   const int64_t row = filter.shape.Count(2, 4), joinedRow = joined.shape.Count(2, 4);
@@ -75,7 +85,9 @@ Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& 
   return joined;
 }
 
-// Builds the XNNPACK operator for one operation on data of type T.
+// Creates the XNNPACK operator for one operation on data of type T. Each operation has a function
+// that sets op_ and setup_. It leaves op_ as nullptr if XNNPACK would compute something else than
+// the plain kernel, would crash, or wouldn't be faster.
 template <class T>
 class Builder {
  public:
@@ -97,241 +109,288 @@ class Builder {
   Setup setup() { return std::move(setup_); }
 
   void Build() {
-    if (!(low_ < high_)) return;  // XNNPACK refuses bounds that leave one value, or dies of them
+    if (!(low_ < high_)) return;  // XNNPACK refuses these bounds or crashes
     switch (call_.op) {
       case Op::kConv2D:
       case Op::kDepthwiseConv2D:
-        return Convolution();
+        return BuildConvolution();
       case Op::kTransposeConv2D:
-        return TransposeConvolution();
+        return BuildTransposeConvolution();
       case Op::kFullyConnected:
-        return FullyConnected();
+        return BuildFullyConnected();
       case Op::kMaxPool:
-        return MaxPool();
+        return BuildMaxPool();
       case Op::kAveragePool:
-        return AveragePool();
+        return BuildAveragePool();
       case Op::kResizeBilinear:
-        return ResizeBilinear();
+        return BuildResizeBilinear();
       case Op::kSoftmax:
-        return Softmax();
+        return BuildSoftmax();
       case Op::kAdd:
       case Op::kSub:
       case Op::kMul:
-        return Binary();
+        return BuildBinary();
       case Op::kElu:
       case Op::kFloor:
       case Op::kHardSwish:
       case Op::kSigmoid:
-        return Unary();
+        return BuildUnary();
       default:
         return;
     }
   }
 
  private:
-  // Calls create(function, arguments...) with XNNPACK's function for this pair of data and filter,
-  // and the arguments that all operations with a filter share.
+  // Calls create(function, arguments...) for an operation with a filter. `function` is the one of
+  // the four given functions that fits the types of data and filter: `ofChannels` is for signed
+  // filters with a scale for each channel. `arguments` are scales, zero points, filter, bias and
+  // bounds, which all of these operations take in the same order.
   template <class OfFloat, class OfUnsigned, class OfSigned, class OfChannels, class Create>
-  void WithFilter(const Tensor& filter, OfFloat ofFloat, OfUnsigned ofUnsigned, OfSigned ofSigned,
-                  OfChannels ofChannels, Create create) {
-    const void* bias = call_.inputs[2]->data;
+  void CreateWithFilter(const Tensor& filter, OfFloat ofFloat, OfUnsigned ofUnsigned,
+                        OfSigned ofSigned, OfChannels ofChannels, Create create) {
+    const void* bias = call_.inputs[kBias]->data;
     if constexpr (!kQuantised) {
       create(ofFloat, filter.As<float>(), static_cast<const float*>(bias), low_, high_);
     } else {
-      // Int8 and UInt8 are one type seen twice: with the top bit flipped, a filter of the one is a
-      // filter of the other.
+      // The filter must have the type of the data. To change between Int8 and UInt8, flip the top
+      // bit of each weight and move the zero point by 128.
       std::vector<uint8_t> flipped;
       const T* weights = filter.As<T>();
-      int32_t zero = filter.zeroPoint;
+      int32_t zeroPoint = filter.zeroPoint;
       const bool isSigned = filter.type == Type::kInt8;
       if (isSigned != std::is_signed_v<T>) {
         flipped.resize(filter.Bytes() + XNN_EXTRA_BYTES);
         std::transform(filter.As<uint8_t>(), filter.As<uint8_t>() + filter.Bytes(), flipped.begin(),
                        [](uint8_t byte) { return byte ^ 0x80; });
         weights = reinterpret_cast<const T*>(flipped.data());
-        zero += isSigned ? 128 : -128;
+        zeroPoint += isSigned ? 128 : -128;
       }
-      // XNNPACK itself refuses a sum's unit that is too large for the result's, but dies of one
-      // that is too small, unless each channel has its own.
-      if (filter.scales.empty() && !(x_->scale * filter.scale / y_->scale >= 0x1.0p-32f)) return;
-      const auto in = static_cast<T>(x_->zeroPoint), out = static_cast<T>(y_->zeroPoint);
-      const auto* sums = static_cast<const int32_t*>(bias);
+
+      // Products are in units of the input's scale times the filter's. XNNPACK refuses them if that
+      // unit is much greater than the result's, but crashes if it is much smaller. With a scale for
+      // each channel it doesn't.
+      constexpr float kMinRatio = 0x1.0p-32f;
+      if (filter.scales.empty() && !(x_->scale * filter.scale / y_->scale >= kMinRatio)) return;
+
+      const auto inZeroPoint = static_cast<T>(x_->zeroPoint);
+      const auto outZeroPoint = static_cast<T>(y_->zeroPoint);
+      const auto* biases = static_cast<const int32_t*>(bias);
       if constexpr (std::is_same_v<T, uint8_t>) {
         if (!filter.scales.empty()) return;
-        create(ofUnsigned, in, x_->scale, static_cast<uint8_t>(zero), filter.scale, weights, sums,
-               out, y_->scale, low_, high_);
-      } else if (zero != 0) {
+        create(ofUnsigned, inZeroPoint, x_->scale, static_cast<uint8_t>(zeroPoint), filter.scale,
+               weights, biases, outZeroPoint, y_->scale, low_, high_);
+      } else if (zeroPoint != 0) {
         return;
       } else if (filter.scales.empty()) {
-        create(ofSigned, in, x_->scale, filter.scale, weights, sums, out, y_->scale, low_, high_);
+        create(ofSigned, inZeroPoint, x_->scale, filter.scale, weights, biases, outZeroPoint,
+               y_->scale, low_, high_);
       } else if constexpr (!std::is_null_pointer_v<OfChannels>) {
-        create(ofChannels, in, x_->scale, filter.scales.data(), weights, sums, out, y_->scale, low_,
-               high_);
+        create(ofChannels, inZeroPoint, x_->scale, filter.scales.data(), weights, biases,
+               outZeroPoint, y_->scale, low_, high_);
       }
     }
   }
 
-  // How many columns a stride passes over at once. Images of few channels take XNNPACK less memory
-  // and time when those are one pixel: it looks at eight channels at a time.
-  int32_t JoinableColumns() const {
+  // Returns how many neighbouring pixels of a row can become one pixel with all their channels:
+  // those that the filter steps over at once, if the image, the padding and the filter allow it, or
+  // otherwise 1. XNNPACK always computes with eight channels, so an image with fewer takes less
+  // memory and time this way.
+  int32_t CountJoinableColumns() const {
+    constexpr int32_t kChannelsAtOnce = 8;
     const int32_t columns = attributes_.stride.width;
-    const bool fits = kQuantised && call_.op == Op::kConv2D && attributes_.groups == 1 &&
-                      attributes_.dilation.width == 1 && x_->shape[3] <= 8 / columns &&
-                      x_->shape[2] % columns == 0 && attributes_.padding.left % columns == 0;
-    return fits ? columns : 1;
+    const bool canJoin =
+        kQuantised && call_.op == Op::kConv2D && attributes_.groups == 1 &&
+        attributes_.dilation.width == 1 && x_->shape[kChannel] <= kChannelsAtOnce / columns &&
+        x_->shape[kWidth] % columns == 0 && attributes_.padding.left % columns == 0;
+    return canJoin ? columns : 1;
   }
 
-  void Convolution() {
-    const int32_t joined = JoinableColumns();
+  void BuildConvolution() {
+    // From here on, `joined` columns of the image are one.
+    const int32_t joined = CountJoinableColumns();
     std::vector<uint8_t> joinedFilter;
-    const Tensor filter =
-        joined > 1 ? JoinColumns(*call_.inputs[1], joined, joinedFilter) : *call_.inputs[1];
+    const Tensor filter = joined > 1 ? JoinColumns(*call_.inputs[kFilter], joined, joinedFilter)
+                                     : *call_.inputs[kFilter];
     const Shape& in = x_->shape;
-    const int32_t height = filter.shape[1], width = filter.shape[2];
-    const size_t channels = in[3] * joined, outputs = y_->shape[3];
+    const int32_t height = filter.shape[kHeight], width = filter.shape[kWidth];
+    const size_t channels = in[kChannel] * joined, outputs = y_->shape[kChannel];
     const Padding& padding = attributes_.padding;
     const int32_t left = padding.left / joined;
     const Size& dilation = attributes_.dilation;
     const Size stride{attributes_.stride.width / joined, attributes_.stride.height};
-    const bool depthwise = call_.op == Op::kDepthwiseConv2D;
-    const auto bottom = PaddingAfter(in[1], padding.top, Reach(height, dilation.height),
-                                     stride.height, y_->shape[1]);
-    const auto right = PaddingAfter(in[2] / joined, left, Reach(width, dilation.width),
-                                    stride.width, y_->shape[2]);
+    const bool isDepthwise = call_.op == Op::kDepthwiseConv2D;
+
+    const auto bottom =
+        GetPaddingAfter(in[kHeight], padding.top, GetFilterExtent(height, dilation.height),
+                        stride.height, y_->shape[kHeight]);
+    const auto right =
+        GetPaddingAfter(in[kWidth] / joined, left, GetFilterExtent(width, dilation.width),
+                        stride.width, y_->shape[kWidth]);
     if (!bottom || !right) return;
-    const size_t groups = depthwise ? in[3] : attributes_.groups;
-    WithFilter(filter, xnn_create_convolution2d_nhwc_f32, xnn_create_convolution2d_nhwc_qu8,
-               xnn_create_convolution2d_nhwc_qs8, xnn_create_convolution2d_nhwc_qc8,
-               [&](auto create, auto... arguments) {
-                 create(padding.top, *right, *bottom, left, height, width, stride.height,
-                        stride.width, dilation.height, dilation.width, groups, channels / groups,
-                        outputs / groups, channels, outputs, arguments...,
-                        depthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0 NEW(, nullptr, nullptr),
-                        &op_);
-                 if constexpr (std::is_same_v<T, int8_t>) {
-                   if (!filter.scales.empty()) {
-                     return SetUp(SETUP(, convolution2d_nhwc_qc8), in[0], in[1], in[2] / joined);
-                   }
-                 }
-                 SetUp(SETUP(PICK, convolution2d_nhwc), in[0], in[1], in[2] / joined);
-               });
+
+    const size_t groups = isDepthwise ? in[kChannel] : attributes_.groups;
+    CreateWithFilter(
+        filter, xnn_create_convolution2d_nhwc_f32, xnn_create_convolution2d_nhwc_qu8,
+        xnn_create_convolution2d_nhwc_qs8, xnn_create_convolution2d_nhwc_qc8,
+        [&](auto create, auto... arguments) {
+          create(padding.top, *right, *bottom, left, height, width, stride.height, stride.width,
+                 dilation.height, dilation.width, groups, channels / groups, outputs / groups,
+                 channels, outputs, arguments...,
+                 isDepthwise ? XNN_FLAG_DEPTHWISE_CONVOLUTION : 0 NEW(, nullptr, nullptr), &op_);
+          if constexpr (std::is_same_v<T, int8_t>) {
+            if (!filter.scales.empty()) {
+              return MakeSetup(SETUP(, convolution2d_nhwc_qc8), in[kBatch], in[kHeight],
+                               in[kWidth] / joined);
+            }
+          }
+          MakeSetup(SETUP(PICK, convolution2d_nhwc), in[kBatch], in[kHeight], in[kWidth] / joined);
+        });
   }
 
-  void TransposeConvolution() {
+  void BuildTransposeConvolution() {
     const Shape& in = x_->shape;
-    const Shape& filter = call_.inputs[1]->shape;
+    const Shape& filter = call_.inputs[kFilter]->shape;
     const Padding& padding = attributes_.padding;
     const Size &stride = attributes_.stride, &dilation = attributes_.dilation;
-    // How far the result goes beyond what its inputs reach, or, below 0, falls short of it.
-    const int64_t height = int64_t{y_->shape[1]} + padding.top - Reach(filter[1], dilation.height) -
-                           (in[1] - int64_t{1}) * stride.height;
-    const int64_t width = int64_t{y_->shape[2]} + padding.left - Reach(filter[2], dilation.width) -
-                          (in[2] - int64_t{1}) * stride.width;
+
+    // Each pixel of the input adds to an area of the result that is as large as the filter.
+    // `height` and `width` tell how many rows and columns lie behind the last of these areas. If
+    // they are negative, the areas reach beyond the result and are cut off by a padding.
+    const int64_t height = int64_t{y_->shape[kHeight]} + padding.top -
+                           GetFilterExtent(filter[kHeight], dilation.height) -
+                           (in[kHeight] - int64_t{1}) * stride.height;
+    const int64_t width = int64_t{y_->shape[kWidth]} + padding.left -
+                          GetFilterExtent(filter[kWidth], dilation.width) -
+                          (in[kWidth] - int64_t{1}) * stride.width;
     if (height >= stride.height || width >= stride.width || -height > kMaxAttribute ||
         -width > kMaxAttribute) {
       return;
     }
-    // XNNPACK computes every stride-th column by itself and gets lost where there are none.
-    if (y_->shape[1] < stride.height || y_->shape[2] < stride.width) return;
+    // XNNPACK computes the rows 0, stride, 2 * stride, ... together, then those that follow them,
+    // and so on, and columns likewise. It makes mistakes if one of these sets is empty.
+    if (y_->shape[kHeight] < stride.height || y_->shape[kWidth] < stride.width) return;
+
     const auto bottom = static_cast<uint32_t>(std::max<int64_t>(-height, 0));
     const auto right = static_cast<uint32_t>(std::max<int64_t>(-width, 0));
-    WithFilter(*call_.inputs[1], xnn_create_deconvolution2d_nhwc_f32,
-               xnn_create_deconvolution2d_nhwc_qu8, xnn_create_deconvolution2d_nhwc_qs8, nullptr,
-               [&](auto create, auto... arguments) {
-                 create(padding.top, right, bottom, padding.left, filter[1], filter[2],
-                        stride.height, stride.width, dilation.height, dilation.width, 1, in[3],
-                        filter[0], in[3], filter[0], arguments..., 0 NEW(, nullptr, nullptr), &op_);
-               });
+    CreateWithFilter(
+        *call_.inputs[kFilter], xnn_create_deconvolution2d_nhwc_f32,
+        xnn_create_deconvolution2d_nhwc_qu8, xnn_create_deconvolution2d_nhwc_qs8, nullptr,
+        [&](auto create, auto... arguments) {
+          create(padding.top, right, bottom, padding.left, filter[kHeight], filter[kWidth],
+                 stride.height, stride.width, dilation.height, dilation.width,
+                 /*groups=*/1, in[kChannel], filter[0], in[kChannel], filter[0], arguments...,
+                 /*flags=*/0 NEW(, nullptr, nullptr), &op_);
+        });
     const auto extraHeight = static_cast<uint32_t>(std::max<int64_t>(height, 0));
     const auto extraWidth = static_cast<uint32_t>(std::max<int64_t>(width, 0));
-    SetUp(SETUP(PICK, deconvolution2d_nhwc), in[0], in[1], in[2], extraHeight, extraWidth);
+    MakeSetup(SETUP(PICK, deconvolution2d_nhwc), in[kBatch], in[kHeight], in[kWidth], extraHeight,
+              extraWidth);
   }
 
-  void FullyConnected() {
-    const Shape& filter = call_.inputs[1]->shape;
+  void BuildFullyConnected() {
+    const Shape& filter = call_.inputs[kFilter]->shape;
     const size_t outputs = filter[0], inputs = filter[1];
-    WithFilter(
-        *call_.inputs[1], xnn_create_fully_connected_nc_f32, xnn_create_fully_connected_nc_qu8,
-        xnn_create_fully_connected_nc_qs8, nullptr, [&](auto create, auto... arguments) {
-          create(inputs, outputs, inputs, outputs, arguments..., 0 NEW(, nullptr, nullptr), &op_);
-        });
-    SetUp(SETUP(PICK, fully_connected_nc), x_->Count() / inputs);
+    CreateWithFilter(*call_.inputs[kFilter], xnn_create_fully_connected_nc_f32,
+                     xnn_create_fully_connected_nc_qu8, xnn_create_fully_connected_nc_qs8, nullptr,
+                     [&](auto create, auto... arguments) {
+                       create(inputs, outputs, inputs, outputs, arguments...,
+                              /*flags=*/0 NEW(, nullptr, nullptr), &op_);
+                     });
+    MakeSetup(SETUP(PICK, fully_connected_nc), x_->Count() / inputs);
   }
 
-  void MaxPool() {
+  void BuildMaxPool() {
     if (kQuantised && !SameQuantisation(*x_, *y_)) return;
     Shape in = x_->shape;
-    // XNNPACK lists the pixels of all windows in an image, once for all images. Rows that no window
-    // joins are images, too.
-    const bool joinsRows = attributes_.window.height > 1 || attributes_.stride.height > 1;
-    if (!joinsRows) in[0] *= std::exchange(in[1], 1);
-    WithWindow(attributes_.window, [&](auto... window) {
+    // XNNPACK keeps a list of the pixels in all windows of an image, and uses it for every image of
+    // the batch. If all windows lie in a single row, treat each row as an image: the list is
+    // shorter.
+    const bool spansRows = attributes_.window.height > 1 || attributes_.stride.height > 1;
+    if (!spansRows) in[kBatch] *= std::exchange(in[kHeight], 1);
+    CreateWithWindow(attributes_.window, [&](auto... window) {
       PICK_UNSCALED(xnn_create_max_pooling2d_nhwc)
-      (window..., 1, 1, OLD(in[3], in[3], in[3], ) low_, high_, 0, &op_);
+      (window..., /*dilationHeight=*/1, /*dilationWidth=*/1,
+       OLD(in[kChannel], in[kChannel], in[kChannel], ) low_, high_,
+       /*flags=*/0, &op_);
     });
-    SetUp(SETUP(PICK_UNSCALED, max_pooling2d_nhwc), in[0], in[1], in[2] NEW(, in[3], in[3], in[3]));
+    MakeSetup(SETUP(PICK_UNSCALED, max_pooling2d_nhwc), in[kBatch], in[kHeight],
+              in[kWidth] NEW(, in[kChannel], in[kChannel], in[kChannel]));
   }
 
-  void AveragePool() {
+  void BuildAveragePool() {
     const Shape& in = x_->shape;
     const Padding& padding = attributes_.padding;
     Size window = attributes_.window;
-    const bool isWhole = padding.top == 0 && padding.left == 0 && y_->shape.Count(1, 3) == 1 &&
-                         window.height >= in[1] && window.width >= in[2];
-    if (isWhole) window = {in[2], in[1]};
-    // Its sums have 32 bits. Those of more pixels would lose digits of floats, and then overflow.
-    constexpr int64_t kMostPixels = 1 << 20;
-    if (int64_t{std::min(window.height, in[1])} * std::min(window.width, in[2]) > kMostPixels) {
+    const bool coversImage = padding.top == 0 && padding.left == 0 &&
+                             y_->shape.Count(kHeight, kChannel) == 1 &&
+                             window.height >= in[kHeight] && window.width >= in[kWidth];
+    if (coversImage) window = {in[kWidth], in[kHeight]};
+
+    // XNNPACK's sums have 32 bits. The more pixels are added up, the less accurate floats become,
+    // and in the end integers overflow. This limit is well below that.
+    constexpr int64_t kMaxPixels = 1 << 20;
+    if (int64_t{std::min(window.height, in[kHeight])} * std::min(window.width, in[kWidth]) >
+        kMaxPixels) {
       return;
     }
-    // It divides by the result's scale times the pixels, and dies when that is infinite.
-    if (kQuantised && std::isinf(y_->scale * kMostPixels)) return;
-    // Since 2024 it gets lost where a window reaches over both edges.
-    if (IS_NEW_XNNPACK && window.height > in[1]) return;
+    // XNNPACK divides by the result's scale times the number of pixels, and crashes if that is
+    // infinite.
+    if (kQuantised && std::isinf(y_->scale * kMaxPixels)) return;
+    // The new version makes mistakes if a window reaches beyond both the top and the bottom edge.
+    if (IS_NEW_XNNPACK && window.height > in[kHeight]) return;
+
     const auto create = [&](auto function, auto... arguments) {
       if constexpr (kQuantised) {
         function(arguments..., static_cast<T>(x_->zeroPoint), x_->scale,
-                 static_cast<T>(y_->zeroPoint), y_->scale, low_, high_, 0, &op_);
+                 static_cast<T>(y_->zeroPoint), y_->scale, low_, high_, /*flags=*/0, &op_);
       } else {
-        function(arguments..., low_, high_, 0, &op_);
+        function(arguments..., low_, high_, /*flags=*/0, &op_);
       }
     };
 #if !IS_NEW_XNNPACK
-    if (isWhole) {
-      create(PICK(xnn_create_global_average_pooling_nwc), in[3], in[3], in[3]);
-      return SetUp(PICK(xnn_setup_global_average_pooling_nwc), in[0], in.Count(1, 3));
+    if (coversImage) {
+      create(PICK(xnn_create_global_average_pooling_nwc), in[kChannel], in[kChannel], in[kChannel]);
+      return MakeSetup(PICK(xnn_setup_global_average_pooling_nwc), in[kBatch],
+                       in.Count(kHeight, kChannel));
     }
 #endif
     if constexpr (!std::is_same_v<T, int8_t>) {
-      WithWindow(window,
-                 [&](uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, auto... rest) {
-                   // It would count the padding as pixels.
-                   if (kQuantised && top + right + bottom + left > 0) return;
-                   create(PICK_UNSIGNED(xnn_create_average_pooling2d_nhwc), top, right, bottom,
-                          left, rest... OLD(, in[3], in[3], in[3]));
-                 });
-      SetUp(SETUP(PICK_UNSIGNED, average_pooling2d_nhwc), in[0], in[1],
-            in[2] NEW(, in[3], in[3], in[3]));
+      CreateWithWindow(
+          window, [&](uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, auto... rest) {
+            // XNNPACK would count the padding as pixels.
+            if (kQuantised && top + right + bottom + left > 0) return;
+            create(PICK_UNSIGNED(xnn_create_average_pooling2d_nhwc), top, right, bottom, left,
+                   rest... OLD(, in[kChannel], in[kChannel], in[kChannel]));
+          });
+      MakeSetup(SETUP(PICK_UNSIGNED, average_pooling2d_nhwc), in[kBatch], in[kHeight],
+                in[kWidth] NEW(, in[kChannel], in[kChannel], in[kChannel]));
     }
   }
 
-  // Calls create with a pool's padding, window and stride.
+  // Calls create(padding, window, stride), with four numbers for the padding and two for each of
+  // the others, unless XNNPACK can't compute such a pool.
   template <class Create>
-  void WithWindow(const Size& window, Create create) {
+  void CreateWithWindow(const Size& window, Create create) {
     const Padding& padding = attributes_.padding;
     const Size& stride = attributes_.stride;
-    const auto bottom =
-        PaddingAfter(x_->shape[1], padding.top, window.height, stride.height, y_->shape[1]);
-    const auto right =
-        PaddingAfter(x_->shape[2], padding.left, window.width, stride.width, y_->shape[2]);
+    const auto bottom = GetPaddingAfter(x_->shape[kHeight], padding.top, window.height,
+                                        stride.height, y_->shape[kHeight]);
+    const auto right = GetPaddingAfter(x_->shape[kWidth], padding.left, window.width, stride.width,
+                                       y_->shape[kWidth]);
     if (!bottom || !right) return;
-    // It lists every pixel of a window, also in the padding: gigabytes where a large one is nearly
-    // nothing else.
-    const auto isPadding = [](int32_t window, int32_t image) {
-      return window > 16 && window / 2 > image;
+
+    // XNNPACK's list of the pixels in all windows includes the padding. If large windows consist of
+    // little else, it can take gigabytes.
+    const auto isMostlyPadding = [](int32_t window, int32_t image) {
+      constexpr int32_t kLargeWindow = 16;
+      return window > kLargeWindow && window / 2 > image;
     };
-    if (isPadding(window.height, x_->shape[1]) || isPadding(window.width, x_->shape[2])) return;
-    // A window that lies in the padding altogether is none of XNNPACK's.
+    if (isMostlyPadding(window.height, x_->shape[kHeight]) ||
+        isMostlyPadding(window.width, x_->shape[kWidth])) {
+      return;
+    }
+
+    // XNNPACK can't compute windows without any pixel.
     if (std::max<int64_t>(padding.top, *bottom) >= window.height ||
         std::max<int64_t>(padding.left, *right) >= window.width) {
       return;
@@ -340,23 +399,26 @@ class Builder {
            stride.width);
   }
 
-  void ResizeBilinear() {
+  void BuildResizeBilinear() {
     const Sampling& sampling = attributes_.sampling;
     const bool isPlain = !sampling.alignCorners && !sampling.halfPixelCenters &&
                          sampling.widthRatio == 0 && sampling.heightRatio == 0 &&
                          std::isinf(attributes_.low) && std::isinf(attributes_.high);
     if (!isPlain || (kQuantised && !SameQuantisation(*x_, *y_))) return;
     const Shape &in = x_->shape, &out = y_->shape;
+    // In this mode XNNPACK aligns the centres of the first pixels, as the plain kernel does.
     PICK_UNSCALED(xnn_create_resize_bilinear2d_nhwc)
-    (OLD(in[3], in[3], in[3]) NEW(out[1], out[2]), XNN_FLAG_TENSORFLOW_LEGACY_MODE, &op_);
-    SetUp(SETUP(PICK_UNSCALED, resize_bilinear2d_nhwc), in[0], in[1], in[2],
-          OLD(out[1], out[2]) NEW(in[3], in[3], in[3]));
+    (OLD(in[kChannel], in[kChannel], in[kChannel]) NEW(out[kHeight], out[kWidth]),
+     XNN_FLAG_TENSORFLOW_LEGACY_MODE, &op_);
+    MakeSetup(SETUP(PICK_UNSCALED, resize_bilinear2d_nhwc), in[kBatch], in[kHeight], in[kWidth],
+              OLD(out[kHeight], out[kWidth]) NEW(in[kChannel], in[kChannel], in[kChannel]));
   }
 
-  // Floats are added as fast by the plain kernel.
-  void Binary() {
+  // Only for quantised data: the plain kernel is as fast with floats.
+  void BuildBinary() {
     const Tensor* b = call_.inputs[1];
-    // XNNPACK derives the result's extents: the larger ones of the operands.
+    // XNNPACK gives each dimension of the result the greater extent of the two inputs. Return if
+    // the result has another one.
     const Shape& result = y_->shape;
     for (size_t i = 0; i < result.rank(); ++i) {
       const auto extent = [&](const Shape& shape) {
@@ -367,12 +429,14 @@ class Builder {
     }
     if constexpr (kQuantised) {
 #if IS_NEW_XNNPACK
-      // It has no bounds, and dies of units that are too far apart.
-      const auto fits = [&](float unit) {
-        return unit / y_->scale >= 0x1p-10f && unit / y_->scale < 0x1p8f;
+      // This version has no bounds, and crashes if an input's scale differs too much from the
+      // result's.
+      const auto isScaleClose = [&](float scale) {
+        return scale / y_->scale >= 0x1p-10f && scale / y_->scale < 0x1p8f;
       };
       if (call_.op == Op::kMul || low_ > std::numeric_limits<T>::min() ||
-          high_ < std::numeric_limits<T>::max() || !fits(x_->scale) || !fits(b->scale)) {
+          high_ < std::numeric_limits<T>::max() || !isScaleClose(x_->scale) ||
+          !isScaleClose(b->scale)) {
         return;
       }
       const xnn_quantization_params ofX = {x_->zeroPoint, x_->scale},
@@ -389,7 +453,7 @@ class Builder {
               ? std::pair(PICK(xnn_create_subtract_nd), PICK(xnn_setup_subtract_nd))
               : std::pair(PICK(xnn_create_multiply_nd), PICK(xnn_setup_multiply_nd));
       create(x_->zeroPoint, x_->scale, b->zeroPoint, b->scale, y_->zeroPoint, y_->scale, low_,
-             high_, 0, &op_);
+             high_, /*flags=*/0, &op_);
 #endif
       setup_ = [=](xnn_operator_t op, const Tensor* x, const Tensor* y, pthreadpool_t pool) {
         size_t first[kMaxRank], second[kMaxRank];
@@ -408,13 +472,14 @@ class Builder {
     }
   }
 
-  // The plain kernels are fast enough with all others.
-  void Unary() {
+  // Only for floats: the plain kernels are fast enough with bytes.
+  void BuildUnary() {
     if constexpr (!kQuantised) {
-      // With AVX-512, its sigmoids are NaN beyond 1e26, where masks lie. A plain loop is right, and
-      // takes a microsecond for a few elements. For many, it would take eight times as long.
-      constexpr int64_t kFew = 1000;
-      if (call_.op == Op::kSigmoid && y_->Count() < kFew) return;
+      // On machines with AVX-512, XNNPACK's sigmoid of numbers beyond 1e26 is NaN. Networks use
+      // such numbers as masks. The plain loop has no such error, but takes eight times as long, so
+      // it only computes small tensors.
+      constexpr int64_t kMinElements = 1000;
+      if (call_.op == Op::kSigmoid && y_->Count() < kMinElements) return;
 #if IS_NEW_XNNPACK
       const xnn_unary_params parameters = {.elu = {attributes_.alpha}};
       const xnn_quantization_params unit = {0, 1};
@@ -423,12 +488,15 @@ class Builder {
                                       : call_.op == Op::kSigmoid ? xnn_unary_sigmoid
                                                                  : xnn_unary_hardswish,
                                       xnn_datatype_fp32, xnn_datatype_fp32, &parameters, &unit,
-                                      &unit, 0, &op_);
-      SetUp(xnn_reshape_unary_elementwise_nc, xnn_setup_unary_elementwise_nc, y_->Count(), 1, 1, 1);
+                                      &unit, /*flags=*/0, &op_);
+      MakeSetup(xnn_reshape_unary_elementwise_nc, xnn_setup_unary_elementwise_nc, y_->Count(), 1, 1,
+                1);
 #else
+      // All elements are rows of one channel.
       const auto make = [&](auto create, auto setUp, auto... arguments) {
-        create(1, 1, 1, arguments..., 0, &op_);
-        SetUp(setUp, y_->Count());
+        create(/*channels=*/1, /*inputStride=*/1, /*outputStride=*/1, arguments..., /*flags=*/0,
+               &op_);
+        MakeSetup(setUp, y_->Count());
       };
       if (call_.op == Op::kElu)
         make(xnn_create_elu_nc_f32, xnn_setup_elu_nc_f32, attributes_.alpha);
@@ -439,34 +507,36 @@ class Builder {
     }
   }
 
-  void Softmax() {
+  void BuildSoftmax() {
     const Shape& shape = x_->shape;
     const auto last = static_cast<int32_t>(shape.rank()) - 1;
     if (attributes_.axis != last && attributes_.axis != -1) return;
     const size_t channels = shape[last], rows = shape.Count(0, last);
     if constexpr (std::is_same_v<T, uint8_t>) {
-      constexpr size_t kMost = 512;  // the sum of more can leave XNNPACK's 32 bits
-      if (channels > kMost) return;
+      constexpr size_t kMaxChannels = 512;  // the sum of more can overflow XNNPACK's 32 bits
+      if (channels > kMaxChannels) return;
       xnn_create_softmax_nc_qu8(OLD(channels, channels, channels, ) x_->scale * attributes_.beta,
-                                static_cast<uint8_t>(y_->zeroPoint), y_->scale, 0, &op_);
-      SetUp(SETUP(, softmax_nc_qu8), NEW(channels, channels, channels, ) rows);
+                                static_cast<uint8_t>(y_->zeroPoint), y_->scale, /*flags=*/0, &op_);
+      MakeSetup(SETUP(, softmax_nc_qu8), NEW(channels, channels, channels, ) rows);
     } else if constexpr (!kQuantised) {
       if (attributes_.beta != 1) return;
       xnn_create_softmax_nc_f32(OLD(channels, channels, channels, ) 0, &op_);
-      SetUp(SETUP(, softmax_nc_f32), NEW(channels, channels, channels, ) rows);
+      MakeSetup(SETUP(, softmax_nc_f32), NEW(channels, channels, channels, ) rows);
     }
   }
 
-  // Called with a SETUP and the extents that it takes.
+  // Makes setup_ call the functions of a SETUP(...) with the extents that they take.
 #if IS_NEW_XNNPACK
-  void SetUp(auto reshape, auto setUp, auto... extents) {
-    struct alignas(64) Line {
-      std::byte bytes[64];
+  void MakeSetup(auto reshape, auto setUp, auto... extents) {
+    constexpr size_t kAlignment = 64;  // of the workspace
+    struct alignas(kAlignment) Line {
+      std::byte bytes[kAlignment];
     };
     setup_ = [=, workspace = std::vector<Line>()](xnn_operator_t op, const Tensor* x,
                                                   const Tensor* y, pthreadpool_t pool) mutable {
-      // It answers the size and alignment of the workspace, the height and width of the result,
-      // both or nothing.
+      // Depending on the operation, `reshape` returns the size and alignment of the workspace, the
+      // height and width of the result, all four numbers or none. Only the size of the workspace is
+      // needed. If there is no workspace, it doesn't matter that `size` gets the height.
       size_t size = 0, others[3];
       xnn_status status;
       if constexpr (requires { reshape(op, extents..., pool); }) {
@@ -486,7 +556,7 @@ class Builder {
     };
   }
 #else
-  void SetUp(auto setUp, auto... extents) {
+  void MakeSetup(auto setUp, auto... extents) {
     setup_ = [=](xnn_operator_t op, const Tensor* x, const Tensor* y, pthreadpool_t pool) {
       return setUp(op, extents..., x->As<T>(), y->As<T>(), pool);
     };
@@ -497,7 +567,7 @@ class Builder {
   const Attributes& attributes_;
   const Tensor* x_;
   const Tensor* y_;
-  T low_, high_;
+  T low_, high_;  // the bounds of the result, as it is stored
   xnn_operator_t op_ = nullptr;
   Setup setup_;
 };

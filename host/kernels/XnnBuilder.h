@@ -1,4 +1,4 @@
-// Finds the operator of XNNPACK that computes an operation, and its arguments.
+// Creates the XNNPACK operator that computes an operation.
 #pragma once
 
 #include "host/kernels/Call.h"
@@ -7,12 +7,12 @@
 namespace quiren::kernels {
 
 struct BuiltOperator {
-  xnn_operator_t op = nullptr;  // the caller's to delete
+  xnn_operator_t op = nullptr;  // owned by the caller
   XnnOperator::Setup setup;
 };
 
-// Without an operator for what XNNPACK doesn't compute as the plain kernel does. XNNPACK is
-// initialised.
+// Returns a nullptr in `op` if XNNPACK has no operator that computes the same as the plain kernel,
+// or if that is as fast. XNNPACK must be initialised.
 BuiltOperator BuildXnnOperator(const Call& call);
 
 }  // namespace quiren::kernels

@@ -15,18 +15,18 @@ std::unique_ptr<XnnOperator> XnnOperator::Create(const Operation& operation, Ope
   BuiltOperator built = BuildXnnOperator({operation.op, operation.attributes, inputs, outputs});
   if (built.op == nullptr) return nullptr;
   std::vector<const Tensor*> operands(inputs.begin(), inputs.end());
-  if (Packs(operation.op)) operands.resize(1);
+  if (PacksFilter(operation.op)) operands.resize(1);  // the filter and the bias aren't needed again
   operands.push_back(outputs[0]);
   return std::make_unique<XnnOperator>(built.op, std::move(built.setup), std::move(operands));
 }
 
-bool XnnOperator::IsReadable(const Tensor& operand) {
-  constexpr uintptr_t kPageSize = 4096;  // fewer can't hurt on any machine
+bool XnnOperator::CanReadPastEnd(const Tensor& operand) {
+  constexpr uintptr_t kPageSize = 4096;  // the smallest page of any machine
   const uintptr_t last = reinterpret_cast<uintptr_t>(operand.data) + operand.Bytes() - 1;
   return last / kPageSize == (last + XNN_EXTRA_BYTES) / kPageSize;
 }
 
-bool XnnOperator::Packs(Op op) {
+bool XnnOperator::PacksFilter(Op op) {
   return op == Op::kConv2D || op == Op::kDepthwiseConv2D || op == Op::kTransposeConv2D ||
          op == Op::kFullyConnected;
 }
@@ -44,11 +44,13 @@ bool XnnOperator::SetUp(pthreadpool_t pool) {
 }
 
 bool XnnOperator::Run() {
-  const bool moved = !std::equal(
+  // XNNPACK must be told again if operands have moved, or if another XnnOperator shares the packed
+  // filter and may have set it up for its own operands.
+  const bool haveMoved = !std::equal(
       operands_.begin(), operands_.end(), addresses_.begin(),
       [](const Tensor* operand, const void* address) { return operand->data == address; });
-  const bool isShared = op_.use_count() > 1;  // and set up for another
-  return ((!moved && !isShared) || SetUp(pool_)) &&
+  const bool isShared = op_.use_count() > 1;
+  return ((!haveMoved && !isShared) || SetUp(pool_)) &&
          xnn_run_operator(op_.get(), pool_) == xnn_status_success;
 }
 

@@ -11,36 +11,40 @@
 
 namespace quiren::kernels {
 
-// An operation that XNNPACK computes. It follows its operands: their data may move between runs.
-// Filters and biases are packed when it is made and not read again.
+// An operation that XNNPACK computes. It keeps pointers to its operands and reads their addresses
+// again for each run, so their data may move between runs. Only filters and biases are copied, in a
+// packed form, when it is created.
 class XnnOperator {
  public:
-  // Null for what XNNPACK doesn't compute as the plain kernel does, rounding aside. The operands
-  // have passed Check.
+  // Returns nullptr if XNNPACK can't compute the operation, would compute something else than the
+  // plain kernel, rounding aside, or wouldn't be faster. The operands must have passed Check.
   static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
                                              Operands outputs);
 
-  // Whether there is something behind the tensor's data, which is certain only as long as its page
-  // goes on. XNNPACK reads XNN_EXTRA_BYTES there, also behind filters and results. Whatever they
-  // are, they change no result, though valgrind takes the last pixels of some convolutions for
-  // undefined.
-  static bool IsReadable(const Tensor& operand);
+  // Returns whether the XNN_EXTRA_BYTES behind the tensor's data can certainly be read, because
+  // they lie in the same page of memory. XNNPACK reads them behind all operands, even filters and
+  // results. Their values change no result, though valgrind reports the last pixels of some
+  // convolutions as undefined.
+  static bool CanReadPastEnd(const Tensor& operand);
 
-  // Whether the operation packs its filter and bias; only constant ones can be.
-  static bool Packs(Op op);
+  // Returns whether the operation has a filter and a bias, which are packed. They must be constant.
+  static bool PacksFilter(Op op);
 
-  // Allocates what it needs for operands of these extents; afterwards Run allocates nothing. The
-  // work is cut up for the threads of this pool, or with null for the calling thread alone.
+  // Prepares runs with operands of their present shapes, so that Run allocates no memory. The work
+  // is divided among the threads of `pool`. If that is nullptr, the calling thread does it all.
   bool SetUp(pthreadpool_t pool);
   bool Run();
 
-  // Hands the addresses of x, y and other operands to XNNPACK. Only Create calls it, with what it
-  // found out.
+  // Tells XNNPACK the shapes and addresses of the operands: the first input `x`, the result `y`,
+  // and others that the function holds.
   using Setup =
       std::function<xnn_status(xnn_operator_t, const Tensor* x, const Tensor* y, pthreadpool_t)>;
 
+  // For Create and std::make_unique only.
   XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tensor*> operands);
-  // What packs, on other operands of the same extents. Both use one packed filter, in turns.
+
+  // Creates a copy of `same`, whose operation has a filter, for another input and result of the
+  // same shapes. Both use one packed filter, so they can't run at the same time.
   XnnOperator(const XnnOperator& same, const Tensor* x, const Tensor* y) : XnnOperator(same) {
     operands_ = {x, y};
   }
@@ -49,8 +53,9 @@ class XnnOperator {
   std::shared_ptr<xnn_operator> op_;
   Setup setup_;
   std::vector<const Tensor*> operands_;
-  std::vector<const void*> addresses_;  // with which setup_ last ran
-  pthreadpool_t pool_ = nullptr;        // and on which
+  // The addresses of the operands' data, and the threads, that setup_ was last called with.
+  std::vector<const void*> addresses_;
+  pthreadpool_t pool_ = nullptr;
 };
 
 }  // namespace quiren::kernels

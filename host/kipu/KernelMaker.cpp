@@ -16,14 +16,16 @@ using quiren::kipu::TileBufferDesc;
 
 namespace {
 
-constexpr int32_t kTableSize = 256;
+constexpr int32_t kTableSize = 256;  // one entry for each value of a byte
+constexpr size_t kImageRank = 4;
 
 bool IsConstant(const KipuTensorDesc& tensor) { return tensor.role == Role::kConstant; }
 bool IsByte(const KipuTensorDesc& tensor) {
   return tensor.type == DataType::kUInt8 || tensor.type == DataType::kInt8;
 }
 
-// Whether tiles come for it: the network knows some inputs only as parameters.
+// Returns whether the compiler makes tiles for an input. It makes none for inputs that don't stand
+// for a tensor of the network. KipuOpDesc lists them.
 bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
   namespace op = quiren::kipu::op;
   const bool isLast = input + 1 == description.inputs.size();
@@ -33,8 +35,10 @@ bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
     case op::kArgMin:
     case op::kSplit:
       return !isLast;
-    case op::kStridedSlice:
-      return input != 2;
+    case op::kStridedSlice: {
+      constexpr size_t kEnd = 2;  // the inputs are data, begin, end and strides
+      return input != kEnd;
+    }
     case op::kNamed:
       return !isLast || description.name == "VYK_REQUANTIZE" ||
              !IsConstant(description.inputs[input]);
@@ -43,7 +47,7 @@ bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
   }
 }
 
-// A buffer that holds all of a tensor, and nothing else.
+// Returns a tile that is a whole tensor, in a buffer that holds nothing else.
 TileBufferDesc MakeWholeTile(const quiren::kipu::Shape& extents,
                              const quiren::kipu::Borders& padding = {}) {
   TileBufferDesc tile;
@@ -56,22 +60,23 @@ TileBufferDesc MakeWholeTile(const quiren::kipu::Shape& extents,
   return tile;
 }
 
-// Where a region of a tensor lies in the buffer of a tile.
-KernelOperand Place(kernels::Tensor tensor, const Shape& begin, const TileBufferDesc& tile,
-                    quiren::kipu::MemoryController* memory) {
+// Returns an operand: the part of a tensor that begins at `begin`. `tensor` has the extents of this
+// part. Throws if the tile's buffer doesn't hold all of it. See TileBufferDesc for the positions.
+KernelOperand MakeOperand(kernels::Tensor tensor, const Shape& begin, const TileBufferDesc& tile,
+                          quiren::kipu::MemoryController* memory) {
   const size_t rank = tensor.shape.rank();
   Require(tile.pitch.size() == rank && tile.bufferShape.size() == rank,
           "a tile has another number of dimensions than its tensor");
   KernelOperand operand = {.tensor = tensor, .buffer = nullptr, .extents = {}, .begin = {}};
-  const auto at = [](const quiren::kipu::Shape& shape, size_t i) {
+  const auto getOrZero = [](const quiren::kipu::Shape& shape, size_t i) {
     return i < shape.size() ? shape[i] : 0;
   };
   for (size_t i = 0; i < rank; ++i) {
-    const int32_t border = i < tile.padding.size() ? tile.padding[i].first : 0;
-    const int64_t inTile = int64_t{border} + begin[i] - at(tile.offset, i);
+    const int32_t padding = i < tile.padding.size() ? tile.padding[i].first : 0;
+    const int64_t inTile = int64_t{padding} + begin[i] - getOrZero(tile.offset, i);
     Require(inTile >= 0 && inTile + tensor.shape[i] <= tile.bufferShape[i],
             "it needs more of an input than there is");
-    operand.begin.Append(at(tile.dataOffset, i) + static_cast<int32_t>(inTile));
+    operand.begin.Append(getOrZero(tile.dataOffset, i) + static_cast<int32_t>(inTile));
     operand.extents.Append(tile.pitch[i]);
   }
   if (memory) operand.buffer = memory->GetMemoryObject(tile.handle, 0).buffer;
@@ -150,48 +155,52 @@ KernelMaker::KernelMaker(const Kind& kind, const quiren::kipu::KipuOpDesc& descr
     : kind_(kind), description_(description), call_{description, {kind.op}} {
   Require(!description.outputs.empty(), "it has no results");
   for (size_t i = 0; i < description.inputs.size(); ++i) {
-    places_.push_back(HasTiles(description, i) ? std::optional(placeCount_++) : std::nullopt);
-    if (i < kind.data && places_[i]) call_.data.push_back(i);
+    tileIndices_.push_back(HasTiles(description, i) ? std::optional(tiledInputCount_++)
+                                                    : std::nullopt);
+    if (i < kind.dataInputs && tileIndices_[i]) call_.kernelInputs.push_back(i);
   }
-  kind.describe(call_);
-  for (const size_t input : call_.data) {
-    Require(input < places_.size() && places_[input], "an input is missing");
+  kind.readAttributes(call_);
+  for (const size_t input : call_.kernelInputs) {
+    Require(input < tileIndices_.size() && tileIndices_[input], "an input is missing");
   }
-  Require(!call_.data.empty(), "it has no inputs");
+  Require(!call_.kernelInputs.empty(), "it has no inputs");
   cut_ = FindCut();
 }
 
 Cut KernelMaker::FindCut() const {
   const auto& inputs = description_.inputs;
   const auto& result = description_.outputs[0].dimensions;
-  const auto fits = [&](size_t input) {
+  const auto allowsCut = [&](size_t input) {
     const KipuTensorDesc& tensor = inputs[input];
-    if (kind_.cut == Cut::kWindow) return (input == call_.data[0]) != IsConstant(tensor);
+    // In an operation with windows, the image must be computed, and its filter and bias constant.
+    if (kind_.cut == Cut::kWindow) return (input == call_.kernelInputs[0]) != IsConstant(tensor);
     if (!IsConstant(tensor)) return tensor.dimensions == result;
-    // Only the last two dimensions stay whole.
+    // A constant isn't cut. It fits to all tiles if it only has extents in the last two dimensions,
+    // which are never cut.
     const auto& extents = tensor.dimensions;
     return extents.size() <= 2 || std::all_of(extents.begin(), extents.end() - 2,
                                               [](int32_t extent) { return extent == 1; });
   };
-  const bool isComputed =
-      std::ranges::any_of(call_.data, [&](size_t input) { return !IsConstant(inputs[input]); });
-  return isComputed && std::ranges::all_of(call_.data, fits) ? kind_.cut : Cut::kNever;
+  const bool isComputed = std::ranges::any_of(
+      call_.kernelInputs, [&](size_t input) { return !IsConstant(inputs[input]); });
+  return isComputed && std::ranges::all_of(call_.kernelInputs, allowsCut) ? kind_.cut : Cut::kNever;
 }
 
 kernels::Size KernelMaker::GetWindow() const {
   if (kind_.op != Op::kConv2D && kind_.op != Op::kDepthwiseConv2D) return GetAttributes().window;
-  const Shape filter = call_.GetShape(1);
-  Require(filter.rank() == 4, "its filter has an impossible number of dimensions");
-  const auto getReach = [](int64_t taps, int64_t dilation) {
-    const int64_t reach = (taps - 1) * dilation + 1;
-    Require(reach <= kMostOfWindows, "its window is too large");
-    return static_cast<int32_t>(reach);
+  constexpr size_t kFilter = 1;
+  const Shape filter = call_.GetShape(kFilter);
+  Require(filter.rank() == kImageRank, "its filter has an impossible number of dimensions");
+  const auto getExtent = [](int64_t taps, int64_t dilation) {
+    const int64_t extent = (taps - 1) * dilation + 1;
+    Require(extent <= kMaxWindow, "its window is too large");
+    return static_cast<int32_t>(extent);
   };
   const kernels::Size& dilation = GetAttributes().dilation;
-  return {getReach(filter[2], dilation.width), getReach(filter[1], dilation.height)};
+  return {getExtent(filter[kW], dilation.width), getExtent(filter[kH], dilation.height)};
 }
 
-bool KernelMaker::ReadsBorder() const {
+bool KernelMaker::ReadsPadding() const {
   return cut_ == Cut::kWindow && (kind_.op == Op::kConv2D || kind_.op == Op::kDepthwiseConv2D);
 }
 
@@ -216,7 +225,8 @@ std::vector<uint8_t> KernelMaker::MakeTable() const {
 kernels::Tensor KernelMaker::MakeTensor(const KipuTensorDesc& description) const {
   kernels::Tensor tensor = {ToType(description.type), ToShape(description.dimensions)};
   const auto& [perChannel, scales, zeroPoints] = description.quantisation;
-  // What whole numbers stand for follows from what they are used with.
+  // Tensors of other types keep the scale 1. The kernels derive that of a bias from the other
+  // operands.
   if (!IsQuantised(tensor.type) || call_.ignoresQuantisation) return tensor;
   Require(!scales.empty() && !zeroPoints.empty(), "a tensor has no scale or no zero point");
   tensor.scale = scales[0];
@@ -229,66 +239,76 @@ kernels::Tensor KernelMaker::MakeTensor(const KipuTensorDesc& description) const
   return tensor;
 }
 
-KernelMaker::Region KernelMaker::GetNeeded(size_t input, const Region& result,
-                                           kernels::Attributes& attributes) const {
-  const Shape whole = call_.GetShape(input);
-  Region region = {whole, {}};
-  for (size_t i = 0; i < whole.rank(); ++i) region.begin.Append(0);
-  if (kind_.cut == Cut::kWindow && input == call_.data[0]) {
-    return GetWindowNeeded(result, attributes);
+KernelMaker::Region KernelMaker::GetNeededRegion(size_t input, const Region& result,
+                                                 kernels::Attributes& attributes) const {
+  const Shape wholeShape = call_.GetShape(input);
+  Region region = {wholeShape, {}};
+  for (size_t i = 0; i < wholeShape.rank(); ++i) region.begin.Append(0);
+  if (kind_.cut == Cut::kWindow && input == call_.kernelInputs[0]) {
+    return GetRegionOfWindows(result, attributes);
   }
   if (cut_ != Cut::kElements) return region;
-  // Operands are aligned at the last dimension, and repeat where they have an extent of 1.
-  const size_t missing = result.shape.rank() - std::min(whole.rank(), result.shape.rank());
-  for (size_t i = 0; i < whole.rank(); ++i) {
-    if (whole[i] == 1) continue;
+
+  // An operand with fewer dimensions than the result lacks the first ones. Where it has an extent
+  // of 1, its elements repeat.
+  const size_t missing = result.shape.rank() - std::min(wholeShape.rank(), result.shape.rank());
+  for (size_t i = 0; i < wholeShape.rank(); ++i) {
+    if (wholeShape[i] == 1) continue;
     region.shape[i] = result.shape[i + missing];
     region.begin[i] = result.begin[i + missing];
   }
   return region;
 }
 
-KernelMaker::Region KernelMaker::GetWindowNeeded(const Region& result,
-                                                 kernels::Attributes& attributes) const {
-  const Shape whole = call_.GetShape(call_.data[0]);
-  Require(whole.rank() == 4 && result.shape.rank() == 4, "it works on no pictures");
+KernelMaker::Region KernelMaker::GetRegionOfWindows(const Region& result,
+                                                    kernels::Attributes& attributes) const {
+  const Shape wholeShape = call_.GetShape(call_.kernelInputs[0]);
+  Require(wholeShape.rank() == kImageRank && result.shape.rank() == kImageRank,
+          "it works on no pictures");
   const kernels::Size window = GetWindow();
-  const auto find = [&](size_t i, int32_t reach, int32_t stride, int32_t before) {
-    Require(reach > 0 && stride > 0 && before >= 0, "an attribute is out of range");
-    // The border is smaller than the window, so that each one sees something.
-    Require(before < reach, "a window fits into the border");
-    const int64_t begin = int64_t{result.begin[i]} * stride - before;
-    const int64_t end = begin + int64_t{result.shape[i] - 1} * stride + reach;
-    Require(end - reach < whole[i], "a window lies behind the picture");
+
+  // Returns the first row or column under the windows, and the one behind the last.
+  const auto findRange = [&](Dimension i, int32_t extent, int32_t stride, int32_t paddingBefore) {
+    Require(extent > 0 && stride > 0 && paddingBefore >= 0, "an attribute is out of range");
+    // Each window must contain at least one element of the image, not only padding.
+    Require(paddingBefore < extent, "a window fits into the border");
+    const int64_t begin = int64_t{result.begin[i]} * stride - paddingBefore;
+    const int64_t end = begin + int64_t{result.shape[i] - 1} * stride + extent;
+    Require(end - extent < wholeShape[i], "a window lies behind the picture");
     return std::pair(static_cast<int32_t>(begin), static_cast<int32_t>(end));
   };
   kernels::Padding& padding = attributes.padding;
-  auto [top, bottom] = find(1, window.height, attributes.stride.height, padding.top);
-  auto [left, right] = find(2, window.width, attributes.stride.width, padding.left);
+  auto [top, bottom] = findRange(kH, window.height, attributes.stride.height, padding.top);
+  auto [left, right] = findRange(kW, window.width, attributes.stride.width, padding.left);
+
+  // The region includes the padding only if that lies in the buffer.
   padding = {};
-  if (!ReadsBorder()) {
-    padding = {std::max(0, -top), std::max(0, bottom - whole[1]), std::max(0, -left),
-               std::max(0, right - whole[2])};
+  if (!ReadsPadding()) {
+    padding = {std::max(0, -top), std::max(0, bottom - wholeShape[kH]), std::max(0, -left),
+               std::max(0, right - wholeShape[kW])};
     top += padding.top;
     bottom -= padding.bottom;
     left += padding.left;
     right -= padding.right;
   }
-  return {{result.shape[0], bottom - top, right - left, whole[3]}, {result.begin[0], top, left, 0}};
+  return {{result.shape[kN], bottom - top, right - left, wholeShape[kC]},
+          {result.begin[kN], top, left, 0}};
 }
 
 KernelCommand KernelMaker::Make(const KernelTiles& tiles,
                                 quiren::kipu::MemoryController* memory) const {
-  Require(tiles.inputs.size() == placeCount_ + HasTable() &&
+  Require(tiles.inputs.size() == tiledInputCount_ + HasTable() &&
               tiles.outputs.size() == description_.outputs.size(),
           "it gets a wrong number of tiles");
   KernelCommand kernel = {.operation = call_.operation};
   if (kind_.cut != Cut::kNever) {
-    // All tiles are computed in the same way: the two may round differently.
+    // Compute all tiles in the same way, however large they are, since two ways may round
+    // differently.
     const bool isPlain = kind_.op == Op::kAveragePool && IsByte(description_.outputs[0]);
     kernel.way = isPlain ? kernels::Way::kPlain : kernels::Way::kFast;
   }
-  Region result;
+
+  Region result;  // the part of the first output that the tile computes
   for (size_t i = 0; i < tiles.outputs.size(); ++i) {
     const TileBufferDesc& tile = tiles.outputs[i];
     kernels::Tensor tensor = MakeTensor(description_.outputs[i]);
@@ -299,18 +319,21 @@ KernelCommand KernelMaker::Make(const KernelTiles& tiles,
       region.begin.Append(isCut && k < tile.offset.size() ? tile.offset[k] : 0);
     }
     if (i == 0) result = region;
-    kernel.outputs.push_back(Place(tensor, region.begin, tile, memory));
+    kernel.outputs.push_back(MakeOperand(tensor, region.begin, tile, memory));
   }
-  for (const size_t input : call_.data) {
-    const Region region = GetNeeded(input, result, kernel.operation.attributes);
+
+  for (const size_t input : call_.kernelInputs) {
+    const Region region = GetNeededRegion(input, result, kernel.operation.attributes);
     kernels::Tensor tensor = MakeTensor(description_.inputs[input]);
     tensor.shape = region.shape;
-    kernel.inputs.push_back(Place(tensor, region.begin, tiles.inputs[*places_[input]], memory));
+    kernel.inputs.push_back(
+        MakeOperand(tensor, region.begin, tiles.inputs[*tileIndices_[input]], memory));
   }
+
   if (HasTable()) {
     kernel.operation = {Op::kLookup};
     const kernels::Tensor table = {kernel.outputs[0].tensor.type, {kTableSize}};
-    kernel.inputs.push_back(Place(table, {0}, tiles.inputs.back(), memory));
+    kernel.inputs.push_back(MakeOperand(table, {0}, tiles.inputs.back(), memory));
   }
   return kernel;
 }
@@ -318,16 +341,13 @@ KernelCommand KernelMaker::Make(const KernelTiles& tiles,
 KernelCommand KernelMaker::MakeWhole() const {
   KernelTiles tiles;
   for (size_t i = 0; i < description_.inputs.size(); ++i) {
-    if (!places_[i]) continue;
-    const kernels::Padding& border = GetAttributes().padding;
-    const bool hasBorder = ReadsBorder() && i == call_.data[0];
-    tiles.inputs.push_back(MakeWholeTile(description_.inputs[i].dimensions,
-                                         hasBorder
-                                             ? quiren::kipu::Borders{{0, 0},
-                                                                     {border.top, border.bottom},
-                                                                     {border.left, border.right},
-                                                                     {0, 0}}
-                                             : quiren::kipu::Borders()));
+    if (!tileIndices_[i]) continue;
+    quiren::kipu::Borders padding;
+    if (ReadsPadding() && i == call_.kernelInputs[0]) {
+      const auto& [top, bottom, left, right] = GetAttributes().padding;
+      padding = {{0, 0}, {top, bottom}, {left, right}, {0, 0}};
+    }
+    tiles.inputs.push_back(MakeWholeTile(description_.inputs[i].dimensions, padding));
   }
   if (HasTable()) tiles.inputs.push_back(MakeWholeTile({kTableSize}));
   for (const KipuTensorDesc& output : description_.outputs) {

@@ -1,4 +1,4 @@
-// What the libraries of operations say about each kind that they have.
+// How the libraries of operations describe the kinds of operations that they have.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 
 namespace quiren::host::kipu {
 
-// What keeps an operation off the KIPU.
+// Thrown with the reason why the KIPU can't run an operation.
 struct Unsupported : std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
@@ -19,48 +19,56 @@ inline void Require(bool condition, const char* reason) {
   if (!condition) throw Unsupported(reason);
 }
 
-// The call of a kernel, while a kind reads its attributes out of a description.
+// The dimensions of an image.
+enum Dimension { kN, kH, kW, kC };
+
+// What the kernel of an operation needs to know, the same for all tiles: its attributes, and which
+// inputs it gets. Kind::readAttributes completes it from the compiler's description.
 struct Call {
-  // The parameters, which are of one of these kinds.
+  // Returns the parameters. `kinds` are the values that KipuOpParams::kind may have.
   template <class Params>
   const Params& Get(std::initializer_list<uint32_t> kinds) const {
     const quiren::kipu::KipuOpParams* params = description.parameters.get();
     Require(params && std::ranges::count(kinds, params->kind) > 0, "its parameters are missing");
     return static_cast<const Params&>(*params);
   }
-  // The numbers of a constant.
+  // Returns the elements of a constant input.
   std::vector<int32_t> GetIntegers(size_t input) const;
   kernels::Shape GetShape(size_t input) const;
 
   const quiren::kipu::KipuOpDesc& description;
   kernels::Operation operation;
-  std::vector<size_t> data = {};     // the inputs that the kernel reads
-  bool ignoresQuantisation = false;  // bytes are numbers
+  // The inputs that the kernel gets, in its order. The others only hold parameters.
+  std::vector<size_t> kernelInputs = {};
+  // Whether 8-bit elements are plain numbers, without scale and zero point.
+  bool ignoresQuantisation = false;
 };
 
+// How an operation can be cut into tiles.
 enum class Cut {
   kNever,
-  kElements,  // each result needs the elements at its own place
-  kWindow,    // those of the first input around it
+  kElements,  // an element of the result only needs the elements at its own position
+  kWindow,    // it needs the elements of the first input in a window around its position
 };
 
+// A kind of operation.
 struct Kind {
-  int32_t type;
-  const char* name;  // of quiren::kipu::op::kNamed
+  int32_t type;      // a quiren::kipu::op::Type
+  const char* name;  // empty unless `type` is kNamed
   kernels::Op op;
   Cut cut;
-  size_t data;  // how many inputs are data, at most; parameters follow them
-  void (*describe)(Call&) = [](Call&) {};
+  size_t dataInputs;  // the kernel gets up to this many of the first inputs; parameters follow them
+  void (*readAttributes)(Call&) = [](Call&) {};
 };
-inline constexpr size_t kAll = ~size_t{0};
+inline constexpr size_t kAllInputs = ~size_t{0};
 
-// Each library has a table of its own.
+// Returns the kinds of this library. Each library has a table of its own.
 std::span<const Kind> GetKinds();
 
-// What a window, its steps or its border may measure.
-inline constexpr uint32_t kMostOfWindows = 0xFFFF;
+// The largest extent, stride or padding of a window.
+inline constexpr uint32_t kMaxWindow = 0xFFFF;
 
-// Sets the bounds that stand for an activation; tanh has none.
+// Sets the bounds of the results that make up a fused activation. Throws for tanh, which has none.
 void SetActivation(Call& call, quiren::kipu::FusedActivation activation);
 
 kernels::Shape ToShape(const quiren::kipu::Shape& extents);

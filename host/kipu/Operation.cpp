@@ -1,4 +1,5 @@
-// The objects that stand for operations, and the entry points of their libraries.
+// The objects by which the compiler knows operations, and the entry points of the libraries of
+// operations.
 
 #include <algorithm>
 #include <cstring>
@@ -23,7 +24,10 @@ using quiren::kipu::TileRegion;
 
 constexpr char kLibrary[] = "kipu_operations";
 
-const Kind& Find(const KipuOpDesc& description) {
+// The values of OpInfo::fusionClass and OpTilingInfo::tileType.
+constexpr uint32_t kNeitherFusedNorCut = 0, kElementByElement = 1, kSlidingWindow = 2;
+
+const Kind& FindKind(const KipuOpDesc& description) {
   const auto kind = std::ranges::find_if(GetKinds(), [&](const Kind& candidate) {
     return candidate.type == description.type && candidate.name == description.name;
   });
@@ -31,7 +35,7 @@ const Kind& Find(const KipuOpDesc& description) {
   return *kind;
 }
 
-// What keeps the whole operation from being computed is thrown.
+// Throws Unsupported if the kernels can't compute an operation.
 void Check(const KernelMaker& maker) {
   const KernelCommand kernel = maker.MakeWhole();
   std::vector<const kernels::Tensor*> inputs, outputs;
@@ -46,17 +50,18 @@ class KernelOperation final : public quiren::kipu::Operation {
   KernelOperation(const KipuOpDesc& description, Handle<OperationContext> context)
       : context_(std::move(context)),
         info_{.description = description},
-        kind_(Find(info_.description)),
+        kind_(FindKind(info_.description)),
         maker_(kind_, info_.description) {
     Check(maker_);
-    info_.fusionClass = maker_.GetCut() == Cut::kElements ? 1
-                        : maker_.GetCut() == Cut::kWindow ? 2
-                                                          : 0;
-    Describe();
+    info_.fusionClass = maker_.GetCut() == Cut::kElements ? kElementByElement
+                        : maker_.GetCut() == Cut::kWindow ? kSlidingWindow
+                                                          : kNeitherFusedNorCut;
+    SetTilingInfo();
   }
 
   void Release() override { delete this; }
 
+  // Hands the compiler the table that the kernel needs, if it needs one.
   void Prepare() override {
     const std::vector<uint8_t> table = maker_.MakeTable();
     if (table.empty()) return;
@@ -70,17 +75,18 @@ class KernelOperation final : public quiren::kipu::Operation {
 
   std::vector<Shape> GetInputPitches(const std::vector<Shape>& paddedShapes) override {
     std::vector<Shape> pitches = paddedShapes;
-    // Pixels of three bytes are brought in as pixels of four.
-    if (isOfThreeBytes_ && !pitches.empty() && !pitches[0].empty()) pitches[0].back() = 4;
+    // The compiler turns pixels of three bytes into pixels of four when it copies them into a tile.
+    if (hasThreeBytePixels_ && !pitches.empty() && !pitches[0].empty()) pitches[0].back() = 4;
     return pitches;
   }
   std::vector<Shape> GetOutputPitches(const std::vector<Shape>& shapes) override { return shapes; }
-  void SetInputShapes(const std::vector<Shape>&) override {}  // each tile says it, too
+  void SetInputShapes(const std::vector<Shape>&) override {}  // each tile has its shape, too
 
   std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) override;
 
   bool EmitCommands(const RuntimeContext& runtime, const std::vector<BatchEvent>& waits,
                     std::vector<BatchEvent>& done, const KernelTiles& tiles) override {
+    // A tile without results needs no kernel. Commands that wait for it wait for `waits` instead.
     const auto isEmpty = [](const TileBufferDesc& tile) {
       return tile.handle == quiren::kipu::kNoId || std::ranges::count(tile.bufferShape, 0) > 0;
     };
@@ -88,6 +94,7 @@ class KernelOperation final : public quiren::kipu::Operation {
       done.insert(done.end(), waits.begin(), waits.end());
       return true;
     }
+
     return Guard(kLibrary, false, [&] {
       KernelCommand kernel = maker_.Make(tiles, context_->memory);
       kernel.name = MakeName(tiles);
@@ -98,7 +105,9 @@ class KernelOperation final : public quiren::kipu::Operation {
   }
 
  private:
-  void Describe();
+  void SetTilingInfo();
+  // Returns the name of a tile's kernel in profiles, such as "Conv2D_L3_T0": the first tile of
+  // layer 3.
   std::string MakeName(const KernelTiles& tiles) const {
     uint32_t tile = 0;
     for (size_t i = 0; i < std::min(tiles.tileIndexes.size(), tiles.tileCounts.size()); ++i) {
@@ -113,17 +122,20 @@ class KernelOperation final : public quiren::kipu::Operation {
   const Kind& kind_;
   KernelMaker maker_;
   OpTilingInfo tiling_;
-  bool isOfThreeBytes_ = false;
+  bool hasThreeBytePixels_ = false;
 };
 
-void KernelOperation::Describe() {
+void KernelOperation::SetTilingInfo() {
   const Cut cut = maker_.GetCut();
   if (cut == Cut::kNever) return;
   const auto& inputs = info_.description.inputs;
-  const auto& places = maker_.GetPlaces();
+  const auto& tileIndices = maker_.GetTileIndices();
   tiling_.tileType = info_.fusionClass;
+
+  // The smallest tiles. Constants are never cut, and neither are the last two dimensions of
+  // element-wise operations.
   for (size_t i = 0; i < inputs.size(); ++i) {
-    if (!places[i]) continue;
+    if (!tileIndices[i]) continue;
     Shape& smallest = tiling_.basicTileShapes.emplace_back(inputs[i].dimensions);
     if (cut == Cut::kWindow || inputs[i].role == quiren::kipu::Role::kConstant) continue;
     for (size_t k = 0; k + 2 < smallest.size(); ++k) smallest[k] = 1;
@@ -136,21 +148,25 @@ void KernelOperation::Describe() {
   tiling_.strideH = stride.height;
   tiling_.kernelW = window.width;
   tiling_.kernelH = window.height;
+  // The smallest tile of the image is as large as a window, or as a stride if that is larger.
   Shape& smallest = tiling_.basicTileShapes[0];
-  smallest = {1, std::min(smallest[1], std::max(window.height, stride.height)),
-              std::min(smallest[2], std::max(window.width, stride.width)), smallest[3]};
+  smallest = {1, std::min(smallest[kH], std::max(window.height, stride.height)),
+              std::min(smallest[kW], std::max(window.width, stride.width)), smallest[kC]};
   const auto& [top, bottom, left, right] = attributes.padding;
   tiling_.pads = {{0, 0}, {top, bottom}, {left, right}, {0, 0}};
-  if (!maker_.ReadsBorder()) return;
+  if (!maker_.ReadsPadding()) return;
 
+  // The compiler has to fill the padding with zeros, which a byte expresses by its zero point.
   tiling_.padEnable = std::max({top, bottom, left, right}) > 0;
   using quiren::kipu::DataType;
   const quiren::kipu::KipuTensorDesc& x = inputs[0];
   if (x.type != DataType::kUInt8 && x.type != DataType::kInt8) return;
   tiling_.padValue = static_cast<uint8_t>(x.quantisation.zeroPoints[0]);
-  isOfThreeBytes_ = x.dimensions[3] == 3;
+  hasThreeBytePixels_ = x.dimensions[kC] == 3;
 }
 
+// Returns which part of each output can be computed from these parts of the inputs. The comment of
+// quiren::kipu::Operation has the formulas.
 std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
     const std::vector<TileRegion>& inputs) {
   const KipuOpDesc& description = info_.description;
@@ -158,31 +174,34 @@ std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
   for (const auto& output : description.outputs) {
     regions.push_back({output.dimensions, Shape(output.dimensions.size(), 0)});
   }
+
   if (maker_.GetCut() == Cut::kElements) {
+    // The same part as that of the first input that isn't constant.
     for (size_t i = 0; i < description.inputs.size(); ++i) {
-      const std::optional<size_t> place = maker_.GetPlaces()[i];
-      if (!place || description.inputs[i].role == quiren::kipu::Role::kConstant) continue;
-      regions[0] = inputs.at(*place);
+      const std::optional<size_t> tileIndex = maker_.GetTileIndices()[i];
+      if (!tileIndex || description.inputs[i].role == quiren::kipu::Role::kConstant) continue;
+      regions[0] = inputs.at(*tileIndex);
       break;
     }
   } else if (maker_.GetCut() == Cut::kWindow) {
     const TileRegion& x = inputs.at(0);
-    const Shape& whole = description.inputs[0].dimensions;
+    const Shape& wholeShape = description.inputs[0].dimensions;
     TileRegion& result = regions[0];
-    const auto cut = [&](size_t i, int32_t window, int32_t stride, int32_t border) {
-      const int32_t all = result.shape[i], begin = x.offset[i], end = begin + x.shape[i];
-      const int32_t first = begin == 0 ? 0 : (begin + border + stride - 1) / stride;
-      const int32_t last = end == whole[i]         ? all
-                           : end + border < window ? 0
-                                                   : (end + border - window) / stride + 1;
-      result.offset[i] = std::min(first, all);
-      result.shape[i] = std::max(0, std::min(last, all) - result.offset[i]);
+    // Sets the rows or columns of the result whose windows lie inside the part of the input.
+    const auto setRange = [&](Dimension i, int32_t window, int32_t stride, int32_t padding) {
+      const int32_t extent = result.shape[i], begin = x.offset[i], end = begin + x.shape[i];
+      const int32_t firstIndex = begin == 0 ? 0 : (begin + padding + stride - 1) / stride;
+      const int32_t behindLast = end == wholeShape[i]     ? extent
+                                 : end + padding < window ? 0
+                                                          : (end + padding - window) / stride + 1;
+      result.offset[i] = std::min(firstIndex, extent);
+      result.shape[i] = std::max(0, std::min(behindLast, extent) - result.offset[i]);
     };
     const kernels::Attributes& attributes = maker_.GetAttributes();
-    cut(1, tiling_.kernelH, tiling_.strideH, attributes.padding.top);
-    cut(2, tiling_.kernelW, tiling_.strideW, attributes.padding.left);
-    result.shape[0] = x.shape[0];
-    result.offset[0] = x.offset[0];
+    setRange(kH, tiling_.kernelH, tiling_.strideH, attributes.padding.top);
+    setRange(kW, tiling_.kernelW, tiling_.strideW, attributes.padding.left);
+    result.shape[kN] = x.shape[kN];
+    result.offset[kN] = x.offset[kN];
   }
   return regions;
 }
@@ -212,7 +231,7 @@ void CreateKipuOp(uint32_t, std::string, const KipuOpDesc& description,
 
 bool IsSupportedOp(const KipuOpDesc& description, std::string* reason) {
   try {
-    host::kipu::Check(KernelMaker(host::kipu::Find(description), description));
+    host::kipu::Check(KernelMaker(host::kipu::FindKind(description), description));
     return true;
   } catch (const std::exception& problem) {
     if (reason) *reason = problem.what();
@@ -222,6 +241,7 @@ bool IsSupportedOp(const KipuOpDesc& description, std::string* reason) {
 
 bool IsActivationSupported(const KipuOpDesc& description, uint32_t activation) {
   using kernels::Op;
+  // The kernels of the operations that can have a fused activation.
   constexpr Op kWithBounds[] = {Op::kConv2D,      Op::kDepthwiseConv2D,
                                 Op::kAveragePool, Op::kL2Pool,
                                 Op::kMaxPool,     Op::kFullyConnected,
@@ -229,7 +249,7 @@ bool IsActivationSupported(const KipuOpDesc& description, uint32_t activation) {
                                 Op::kMul,         Op::kDiv};
   return host::Guard(host::kipu::kLibrary, false, [&] {
     return activation <= static_cast<uint32_t>(FusedActivation::kReLU6) &&
-           std::ranges::count(kWithBounds, host::kipu::Find(description).op) > 0;
+           std::ranges::count(kWithBounds, host::kipu::FindKind(description).op) > 0;
   });
 }
 

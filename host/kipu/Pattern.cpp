@@ -12,8 +12,9 @@ using kernels::List;
 
 namespace {
 
-constexpr uint64_t kEndless = ~uint64_t{0};
-constexpr uint64_t kAlignment = 16;  // of what an archive calls data
+constexpr uint64_t kAlignment = 16;  // of constants
+
+// Each Walk visits the fields of a record, both to write and to read it.
 
 template <class Archive>
 void Walk(Archive& archive, Rows& rows) {
@@ -51,7 +52,8 @@ void Walk(Archive& archive, Kernel& kernel) {
   }
 }
 
-// A new `work` of the kind that a file names.
+// Makes `work` a Wait, Copy, Fill or Kernel, depending on the `kind` in a file. Returns false if
+// there is no such kind.
 template <size_t i = 0>
 bool Emplace(decltype(Command::work)& work, uint32_t kind) {
   if constexpr (i == std::variant_size_v<decltype(Command::work)>) {
@@ -83,7 +85,8 @@ void Walk(Archive& archive, Argument& argument) {
   argument.name.assign(name.begin(), name.end());
 }
 
-uint64_t GetBytes(const Rows& rows) {  // of rows that don't overlap: less than their reach
+// Returns how many bytes there are in rows, without the gaps. Only for rows whose span is valid.
+uint64_t CountBytes(const Rows& rows) {
   uint64_t bytes = 1;
   for (const uint32_t extent : rows.region) bytes *= extent;
   return bytes;
@@ -92,14 +95,16 @@ uint64_t GetBytes(const Rows& rows) {  // of rows that don't overlap: less than 
 const char* FindProblem(const Wait&) { return nullptr; }
 
 const char* FindProblem(const Copy& copy) {
-  auto narrow = copy.source.region, wide = copy.target.region;
+  auto source = copy.source.region, target = copy.target.region;
   if (copy.elementBytes > 0) {
+    // Compare the number of pixels, which have three elements in the source and four in the target.
     const uint64_t pixel = uint64_t{3} * copy.elementBytes;
-    if (narrow[0] % pixel != 0) return "it copies a part of a pixel";
-    narrow[0] = static_cast<uint32_t>(narrow[0] / pixel);
-    wide[0] = wide[0] % (pixel / 3 * 4) == 0 ? static_cast<uint32_t>(wide[0] / (pixel / 3 * 4)) : 0;
+    if (source[0] % pixel != 0) return "it copies a part of a pixel";
+    source[0] = static_cast<uint32_t>(source[0] / pixel);
+    target[0] =
+        target[0] % (pixel / 3 * 4) == 0 ? static_cast<uint32_t>(target[0] / (pixel / 3 * 4)) : 0;
   }
-  return narrow != wide ? "its source and its target differ in size" : nullptr;
+  return source != target ? "its source and its target differ in size" : nullptr;
 }
 
 const char* FindProblem(const Fill& fill) {
@@ -111,7 +116,7 @@ const char* FindProblem(const Kernel& kernel) {
   for (const auto& [operands, tensors] :
        {std::pair(&kernel.inputs, &inputs), std::pair(&kernel.outputs, &outputs)}) {
     for (const auto& [tensor, rows] : *operands) {
-      if (tensor.Bytes() != GetBytes(rows)) return "an operand isn't as large as its part";
+      if (tensor.Bytes() != CountBytes(rows)) return "an operand isn't as large as its part";
       tensors->push_back(&tensor);
     }
   }
@@ -120,24 +125,25 @@ const char* FindProblem(const Kernel& kernel) {
 
 }  // namespace
 
-uint64_t Rows::GetReach() const {
-  uint64_t reach = region[0];
-  if (reach == 0) return kEndless;
+uint64_t Rows::GetSpan() const {
+  uint64_t span = region[0];
+  if (span == 0) return kInvalidSpan;
   for (size_t i = 0; i < pitches.size(); ++i) {
     if (region[i + 1] == 1) continue;
-    if (region[i + 1] == 0 || pitches[i] < reach) return kEndless;
-    reach += uint64_t{pitches[i]} * (region[i + 1] - 1);
-    if (reach > std::numeric_limits<uint32_t>::max()) return kEndless;
+    if (region[i + 1] == 0 || pitches[i] < span) return kInvalidSpan;
+    span += uint64_t{pitches[i]} * (region[i + 1] - 1);
+    if (span > std::numeric_limits<uint32_t>::max()) return kInvalidSpan;
   }
-  return reach;
+  return span;
 }
 
-bool Rows::IsDense() const { return GetReach() == GetBytes(*this); }
+bool Rows::IsDense() const { return GetSpan() == CountBytes(*this); }
 
 const char* FindProblem(const Command& command) {
   const char* problem = nullptr;
   ForEachRows(command, [&](const Rows& rows, bool isWritten) {
-    if (rows.GetReach() == kEndless) problem = "its rows are empty, overlap or have no end";
+    if (rows.GetSpan() == Rows::kInvalidSpan)
+      problem = "its rows are empty, overlap or have no end";
     if (isWritten && rows.buffer == Rows::kConstants) problem = "it writes into a constant";
   });
   if (problem) return problem;
@@ -156,11 +162,13 @@ void Pattern::Walk(Archive& archive) {
     const auto size = static_cast<size_t>(std::min<uint64_t>(constantBytes_, archive.Left() + 1));
     constants_ = {{reinterpret_cast<const uint8_t*>(archive.Data(size)), size}};
   } else {
-    archive.Data(nullptr, 0);  // as the reader looks for them, even when there are none
+    // Align the constants, as the reader expects it even if there are none.
+    archive.Data(nullptr, 0);
     for (const auto& constant : constants_) archive.Data(constant.data(), constant.size());
   }
-  constexpr size_t kLeast = 3 * sizeof(uint32_t);  // two empty lists and a kind
-  List(archive, commands, kLeast, [&](Command& command) { kipu::Walk(archive, command); });
+  constexpr size_t kSmallestCommand = 3 * sizeof(uint32_t);  // two empty lists and a kind
+  List(archive, commands, kSmallestCommand,
+       [&](Command& command) { kipu::Walk(archive, command); });
 }
 
 bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
@@ -175,6 +183,7 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
     problem = "the pattern is damaged";
     return false;
   }
+
   for (size_t i = 0; i < commands.size(); ++i) {
     const Command& command = commands[i];
     const char* reason = FindProblem(command);
@@ -186,7 +195,7 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
       const uint64_t size = isConstant                       ? GetConstants().size()
                             : rows.buffer < arguments.size() ? arguments[rows.buffer].size
                                                              : 0;
-      if (!reason && rows.offset + rows.GetReach() > size) reason = "it reaches beyond an argument";
+      if (!reason && rows.offset + rows.GetSpan() > size) reason = "it reaches beyond an argument";
     });
     if (reason) {
       problem = fmt::format("command {} of {}: {}", i + 1, commands.size(), reason);
@@ -212,13 +221,13 @@ void Pattern::Write(std::byte* memory) {
 }
 
 uint32_t Pattern::AddConstant(std::span<const uint8_t> bytes) {
-  const uint64_t place = (constantBytes_ + kAlignment - 1) / kAlignment * kAlignment;
-  if (place + bytes.size() > std::numeric_limits<uint32_t>::max()) {
+  const uint64_t offset = (constantBytes_ + kAlignment - 1) / kAlignment * kAlignment;
+  if (offset + bytes.size() > std::numeric_limits<uint32_t>::max()) {
     throw std::length_error("constants are too large");
   }
   constants_.push_back(bytes);
-  constantBytes_ = place + bytes.size();
-  return static_cast<uint32_t>(place);
+  constantBytes_ = offset + bytes.size();
+  return static_cast<uint32_t>(offset);
 }
 
 }  // namespace quiren::host::kipu

@@ -1,5 +1,5 @@
-// A pattern: all that the KIPU has to do, and nothing that points out of it but numbers of
-// arguments.
+// A pattern is a compiled program of the KIPU: commands, and the constants that they read. The
+// buffers that it gets anew for each execution are its arguments. Commands refer to them by number.
 //
 //   a batch ─► Finish, Write ─► bytes ─► Read ─► the player, and the KIPU
 #pragma once
@@ -16,34 +16,41 @@
 
 namespace quiren::host::kipu {
 
-// Rows of bytes in a buffer, none of which overlap.
+// Rows of bytes in a buffer, which don't overlap. Rows make up slices, and slices make up blocks.
 struct Rows {
   static constexpr uint32_t kConstants = ~0u;
+  static constexpr uint64_t kInvalidSpan = ~uint64_t{0};
 
-  // Where the last one ends, counted from the first. A region that can't be is endless.
-  uint64_t GetReach() const;
-  // Whether they lie behind one another without a gap.
+  // Returns the number of bytes from the start of the first row to the end of the last one, gaps
+  // included. Returns kInvalidSpan if the rows are empty or overlap, or if 32 bits can't hold the
+  // number.
+  uint64_t GetSpan() const;
+  // Returns whether there are no gaps.
   bool IsDense() const;
   bool operator==(const Rows&) const = default;
 
   uint32_t buffer = 0;  // the number of an argument, or kConstants
-  uint32_t offset = 0;
-  std::array<uint32_t, 4> region = {1, 1, 1, 1};  // bytes of a row; rows; slices; and so on
-  std::array<uint32_t, 3> pitches = {};  // from one to the next; of rows, slices, and so on
+  uint32_t offset = 0;  // of the first row in the buffer, in bytes
+  // The number of bytes in a row, rows in a slice, slices in a block, and blocks.
+  std::array<uint32_t, 4> region = {1, 1, 1, 1};
+  // The distance from a row, slice or block to the next one, in bytes.
+  std::array<uint32_t, 3> pitches = {};
 };
 
+// What a command can do: copy rows, fill them, run a kernel, or only wait.
 struct Copy {
   Rows source, target;
-  // Where it isn't 0, pixels of three such elements become pixels of four, the last one 0.
+  // Usually 0, for a plain copy. Otherwise pixels of three elements of this size become pixels of
+  // four, the last of which is 0.
   uint32_t elementBytes = 0;
 };
 struct Fill {
   Rows target;
-  std::vector<uint8_t> bytes;  // again and again in each row, from the first one on
+  std::vector<uint8_t> bytes;  // repeated in each row, from its start on
 };
 struct Operand {
   kernels::Tensor tensor;  // without data
-  Rows rows;
+  Rows rows;               // where its elements lie
 };
 struct Kernel {
   kernels::Operation operation;
@@ -53,47 +60,53 @@ struct Kernel {
 struct Wait {};
 
 struct Command {
-  std::vector<uint32_t> waits = {};  // for commands before it
-  // A Wait takes one of each as soon as all are there. Others send them when they are done.
+  // The numbers of earlier commands that have to be done first.
+  std::vector<uint32_t> waits = {};
+  // Hardware semaphores. A Wait starts when all of them were sent, and takes them. Any other
+  // command sends them when it is done.
   std::vector<uint32_t> semaphores = {};
   std::variant<Wait, Copy, Fill, Kernel> work = {};
 };
 
 struct Argument {
   std::string name;
-  uint32_t size = 0;
+  uint32_t size = 0;  // in bytes
 };
 
-// What a pattern begins with. Behind it come the number of arguments and their device addresses.
-// The player fills them in, and where the records of kernels go.
+// The start of a pattern's bytes. The number of arguments and their device addresses follow. Before
+// an execution, the player writes these addresses, and `counters`, into the bytes.
 struct PatternHeader {
   static constexpr uint32_t kMagic = 0x4E545056, kVersion = 1;  // "VPTN"
 
   uint32_t magic = kMagic, version = kVersion;
-  uint32_t size = 0;  // of the pattern
+  uint32_t size = 0;  // of the whole pattern, in bytes
+  // The device address and size of the memory for CounterRecords, which tell when kernels ran.
   uint32_t counters = 0, counterBytes = 0;
 };
-inline constexpr size_t kPlaceOfAddresses = sizeof(PatternHeader) + sizeof(uint32_t);
+// Where the first argument's device address lies.
+inline constexpr size_t kOffsetOfAddresses = sizeof(PatternHeader) + sizeof(uint32_t);
 
 class Pattern {
  public:
-  // The bytes begin at a multiple of 16, and have to stay where they are. False, with a word about
-  // it, unless whatever the commands do stays inside their arguments.
+  // Reads a pattern that may be damaged. Returns false, with the reason in `problem`, if a command
+  // could reach beyond its arguments. The bytes must begin at a multiple of 16. The pattern uses
+  // its constants where they lie in there.
   bool Read(std::span<const uint8_t> bytes, std::string& problem);
-  // Nothing changes any more: from now on its header knows the size, and it can be written.
+
+  // Sets the size in the header. Must be called before `Write`, when everything else is complete.
   void Finish();
+  // Writes header.size bytes.
   void Write(std::byte* memory);
 
-  // The answer is where it begins, for Rows::offset. The bytes are read when the pattern is
-  // written.
+  // Adds a constant and returns its offset, for Rows::offset. Its bytes are only read by `Write`.
   uint32_t AddConstant(std::span<const uint8_t> bytes);
-  // All of them, in a pattern that was read.
+  // Returns the memory of all constants. Only for patterns that were read.
   std::span<const uint8_t> GetConstants() const { return constants_.front(); }
 
   PatternHeader header;
-  std::vector<uint32_t> addresses;  // of the arguments
+  std::vector<uint32_t> addresses;  // device addresses, by argument
   std::vector<Argument> arguments;
-  bool isOutOfOrder = false;
+  bool isOutOfOrder = false;  // whether commands only wait for those in Command::waits
   std::vector<Command> commands;
 
  private:
@@ -104,7 +117,7 @@ class Pattern {
   uint64_t constantBytes_ = 0;
 };
 
-// Calls f(rows, whether they are written) for each operand.
+// Calls f(rows, isWritten) for all rows that a command reads or writes.
 template <class AnyCommand, class F>
 void ForEachRows(AnyCommand& command, F&& f) {
   std::visit(
@@ -119,7 +132,7 @@ void ForEachRows(AnyCommand& command, F&& f) {
       command.work);
 }
 
-// What is wrong with a command by itself, or null.
+// Returns what is wrong with a command, or nullptr. Doesn't check the arguments that it refers to.
 const char* FindProblem(const Command& command);
 
 }  // namespace quiren::host::kipu

@@ -24,33 +24,37 @@ int Fail(fmt::format_string<Args...> format, Args&&... args) {
   return -1;
 }
 
-uint32_t Microseconds(Clock::duration time) {
+uint32_t ToMicroseconds(Clock::duration time) {
   return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
 }
 
+// Runs the sub-commands of a pack, as RunPacks does.
 int RunPack(const Pack& pack) {
   soc::Signals signals;
   std::vector<std::unique_ptr<soc::Job>> jobs;
   struct Times {
     Clock::duration ip, driver;
   };
-  std::vector<Times> times;
+  std::vector<Times> times;  // by sub-command
   jobs.reserve(pack.size());
   times.reserve(pack.size());
+
   for (SubCommand* subCommand : pack) {
     const Clock::time_point start = Clock::now();
     soc::SubCommand& work = subCommand->work;
     soc::Engine* engine = soc::FindEngine(work.type);
-    if (!engine) return -1;  // which has left a line in the log
+    if (!engine) return -1;  // FindEngine has logged why
     work.signals = &signals;
     jobs.push_back(engine->Start(work));
     if (!jobs.back()) return Fail("an accelerator has refused its sub-command");
     times.push_back({{}, Clock::now() - start});
   }
 
-  // In turns, until all are done or each waits for a signal that none of the others will send.
-  size_t left = jobs.size(), waiting = 0;
-  for (size_t i = 0; left > 0; i = (i + 1) % jobs.size()) {
+  // Let the jobs run in turns until all are done. Each runs until it needs a signal of another one.
+  // If all unfinished jobs have waited in a row, and none has sent a signal, they would wait
+  // forever.
+  size_t unfinished = jobs.size(), waitedInARow = 0;
+  for (size_t i = 0; unfinished > 0; i = (i + 1) % jobs.size()) {
     if (!jobs[i]) continue;
     const soc::Signals before = signals;
     const Clock::time_point start = Clock::now();
@@ -61,20 +65,21 @@ int RunPack(const Pack& pack) {
     switch (state) {
       case soc::Job::State::kDone:
         jobs[i].reset();
-        --left;
-        waiting = 0;
+        --unfinished;
+        waitedInARow = 0;
         break;
       case soc::Job::State::kWaiting:
-        waiting = signals == before ? waiting + 1 : 1;
-        if (waiting == left) return kTimedOut;
+        waitedInARow = signals == before ? waitedInARow + 1 : 1;
+        if (waitedInARow == unfinished) return kTimedOut;
         break;
       case soc::Job::State::kFailed:
         return Fail("sub-command {} of {} has failed", i, pack.size());
     }
   }
+
   for (size_t i = 0; i < pack.size(); ++i) {
-    pack[i]->ipTime = Microseconds(times[i].ip);
-    pack[i]->driverTime = Microseconds(times[i].driver);
+    pack[i]->ipTime = ToMicroseconds(times[i].ip);
+    pack[i]->driverTime = ToMicroseconds(times[i].driver);
   }
   return 0;
 }
@@ -102,25 +107,27 @@ soc::Block Vlm::GetBlock() {
 
 void Vlm::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   const std::lock_guard lock(mutex_);
+  // The block itself has the contents of the session's context.
   if (!block_.host || context == kContextOfSession) return;
-  soc::Block own = {nullptr, block_.address, block_.size};
+  soc::Block ownBlock = {nullptr, block_.address, block_.size};
   if (usage > 0) {
     auto& contents = contents_[context];
-    // Takes only as much as is touched.
     if (!contents) {
+      // The system provides a page only when it is touched.
       void* memory =
           mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
       if (memory == MAP_FAILED) throw std::bad_alloc();
       contents.reset(static_cast<uint8_t*>(memory));
     }
-    own.host = contents.get();
+    ownBlock.host = contents.get();
   }
-  memory.Add(own);
+  memory.Add(ownBlock);
 }
 
-void Vlm::Forget() {
+void Vlm::ClearContexts() {
   const std::lock_guard lock(mutex_);
   for (const auto& [context, contents] : contents_) {
+    // The pages are zero from then on.
     if (context > kContextOfSession) madvise(contents.get(), kSize, MADV_DONTNEED);
   }
 }
@@ -136,7 +143,9 @@ int RunPacks(std::span<const Pack> packs, uint32_t abortTime) {
 
 bool Command::Build() {
   packs_.clear();
-  std::map<Handle, size_t> packOf;
+
+  // At first, each sub-command is a pack of its own.
+  std::map<Handle, size_t> packOf;  // indices in `packs`
   std::vector<Pack> packs;
   for (const auto& [handle, subCommand] : subCommands_) {
     packOf.emplace(handle, packs.size());
@@ -145,12 +154,14 @@ bool Command::Build() {
   const auto isOurs = [&](const Pair& pair) {
     return packOf.contains(pair.first) && packOf.contains(pair.second);
   };
-  if (!std::ranges::all_of(pairs_, isOurs) || !std::ranges::all_of(edges_, isOurs)) {
+  if (!std::ranges::all_of(packedPairs_, isOurs) || !std::ranges::all_of(edges_, isOurs)) {
     Fail("a command can't order what it doesn't have");
     return false;
   }
 
-  for (const auto& [first, second] : pairs_) {
+  // Merge the packs of sub-commands that belong together. Merged packs stay in the list, without
+  // sub-commands.
+  for (const auto& [first, second] : packedPairs_) {
     const auto [kept, merged] = std::minmax(packOf[first], packOf[second]);
     if (kept == merged) continue;
     std::ranges::move(packs[merged], std::back_inserter(packs[kept]));
@@ -160,26 +171,28 @@ bool Command::Build() {
     }
   }
 
-  std::vector<size_t> waitsFor(packs.size());  // the number of edges that lead to each
+  // Order the packs. The next one is always the first that waits for no other, so packs run in the
+  // order of their creation where no edge asks for another one.
+  constexpr size_t kIsOrdered = ~size_t{0};
+  std::vector<size_t> waitsFor(packs.size());  // how many edges each waits for, or kIsOrdered
   for (const auto& [first, second] : edges_) ++waitsFor[packOf[second]];
-  // Always the first one that waits for nothing, so that the order is that of creation where
-  // nothing else is asked for.
-  for (size_t done = 0; done < packs.size(); ++done) {
+  for (size_t ordered = 0; ordered < packs.size(); ++ordered) {
     const size_t next = std::ranges::find(waitsFor, 0u) - waitsFor.begin();
     if (next == packs.size()) {
       packs_.clear();
       Fail("sub-commands of a command wait for each other");
       return false;
     }
-    waitsFor[next] = ~size_t{0};
+    waitsFor[next] = kIsOrdered;
     for (const auto& [first, second] : edges_) {
       if (packOf[first] == next) --waitsFor[packOf[second]];
     }
     if (!packs[next].empty()) packs_.push_back(std::move(packs[next]));
   }
 
+  // Prepare what the engines get.
   for (const Pack& pack : packs_) {
-    std::map<DeviceType, uint32_t> cores;
+    std::map<DeviceType, uint32_t> cores;  // how many the pack uses already
     for (SubCommand* subCommand : pack) {
       subCommand->work.type = static_cast<soc::EngineType>(subCommand->type);
       subCommand->work.core = cores[subCommand->type]++;
@@ -193,7 +206,8 @@ bool Command::Build() {
   return true;
 }
 
-// Sub-commands are numbered in the order in which they were created.
+// The log numbers the sub-commands in the order in which they were created. In "packs 0+1 2, edges
+// 0>2", the first two run side by side, and the third one waits for them.
 void Command::Log() const {
   std::map<const SubCommand*, size_t> numbers;
   std::map<Handle, size_t> numbersByHandle;
@@ -234,7 +248,7 @@ int Command::Run() {
 
 int Command::RunFenced(int inputFence) {
   WaitForFencedRun();
-  // Both ends may be closed by others while the work goes on.
+  // Use copies of the fences, since the caller may close its own while the command runs.
   util::FileDescriptor input = util::DuplicateDescriptor(inputFence);
   util::FileDescriptor output(eventfd(0, EFD_CLOEXEC));
   util::FileDescriptor answer = util::DuplicateDescriptor(output.Get());
@@ -243,7 +257,7 @@ int Command::RunFenced(int inputFence) {
     pollfd request = {input.Get(), POLLIN, 0};
     while (input && poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
     }
-    status_ = RunStatus::kFailed;  // unless it gets to an end
+    status_ = RunStatus::kFailed;  // stays like this if RunNow throws
     host::Guard(kLibrary, -1, [this] { return RunNow(); });
     eventfd_write(output.Get(), 1);
   });
@@ -258,7 +272,7 @@ int Command::RunNow() {
   const std::lock_guard lock(*isRunning_);
   int result = packs_.empty() ? Fail("a command runs that isn't built") : FindBuffers();
   if (result == 0) result = RunPacks(packs_, abortTime_);
-  vlm_->Forget();
+  vlm_->ClearContexts();
   status_ = result == 0           ? RunStatus::kDone
             : result == kTimedOut ? RunStatus::kTimedOut
                                   : RunStatus::kFailed;

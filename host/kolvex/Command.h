@@ -15,26 +15,32 @@ namespace quiren::kolvex {
 
 inline constexpr char kLibrary[] = "kolvex";
 
-// Whether the log says what each command is made of, and what parameters it gets later.
+// Whether the log should say what each command is made of, and what parameters it gets later. The
+// environment variable QUIREN_HOST_COMMANDS asks for it.
 bool IsLoggingCommands();
 void LogCommand(const std::string& line);
 
-// The memory on the chip. It has one address, where each context finds contents of its own. From
-// context 2 on they are gone after each run.
+// The VLM is the memory on the chip, of which each session has one. Sub-commands choose a context.
+// All contexts find the VLM at the same device address, but each has contents of its own there.
+// From context 2 on, the contents are lost after each run.
 class Vlm {
  public:
-  static constexpr uint64_t kContextOfSession = 1;  // what the session itself sees
+  // The context whose contents are the block that the session itself sees.
+  static constexpr uint64_t kContextOfSession = 1;
 
   Vlm() = default;
   ~Vlm();
   Vlm(const Vlm&) = delete;
   Vlm& operator=(const Vlm&) = delete;
 
+  // Returns the block that the session sees, and allocates it on the first call.
   host::soc::Block GetBlock();
-  // Adds what a sub-command of the context sees. Nothing is there for one that uses nothing.
+  // Adds the VLM, as a sub-command of `context` sees it, to the memory of this sub-command. `usage`
+  // is the number of bytes that it needs. If that is 0, it can't access the VLM, except in
+  // kContextOfSession.
   void AddTo(host::soc::Memory& memory, uint64_t context, uint64_t usage);
-  // To be called behind each run.
-  void Forget();
+  // Clears the contexts whose contents don't outlive a run. To be called after each run.
+  void ClearContexts();
 
  private:
   static constexpr uint64_t kSize = 16 << 20;
@@ -44,13 +50,15 @@ class Vlm {
 
   std::mutex mutex_;
   host::soc::Block block_;
-  std::map<uint64_t, std::unique_ptr<uint8_t, Unmap>> contents_;
+  std::map<uint64_t, std::unique_ptr<uint8_t, Unmap>> contents_;  // by context
 };
 
-// For a sub-command that belongs to no session: it can name the VLM of any.
+// The same for a sub-command that belongs to no session, as those of the MicroP. It may use the VLM
+// of any session.
 host::soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage);
-void ForgetMemoryOfAllSessions();
+void ClearContextsOfAllSessions();
 
+// A piece of work that one accelerator does in one go, as the driver's caller describes it.
 struct SubCommand {
   explicit SubCommand(DeviceType deviceType) : type(deviceType) {}
 
@@ -62,24 +70,29 @@ struct SubCommand {
 
   const DeviceType type;
   std::map<SubCommandParameter, uint64_t> parameters;
-  std::vector<uint8_t*> buffers;
-  // Of the last run, in microseconds.
+  std::vector<uint8_t*> buffers;  // host addresses
+  // How long the last run took, in microseconds: the accelerator's work, and together with its
+  // start.
   std::atomic<uint32_t> ipTime = 0, driverTime = 0;
 
-  host::soc::SubCommand work = {};  // as the engine gets it
+  host::soc::SubCommand work = {};  // the same sub-command, as its engine gets it
 };
 
 // Sub-commands that run side by side, and can send each other signals.
 using Pack = std::vector<SubCommand*>;
 
-// One after the other, each with the `work` that its sub-commands have. After `abortTime`
-// milliseconds no other one starts; 0 is no limit. The answer is 0, kTimedOut or -1.
+// Runs packs one after the other. The `work` of their sub-commands has to be complete. Once
+// `abortTime` milliseconds have passed, no further pack starts; 0 means no limit. Returns 0,
+// kTimedOut, or -1 for a failure.
 int RunPacks(std::span<const Pack> packs, uint32_t abortTime);
 
-// Sub-commands, and what they wait for.
+// Sub-commands, and the order in which they run. Two sub-commands can be connected by an edge,
+// which lets the second one wait until the first one is done, or belong to the same pack. Commands
+// are built once, and then run any number of times.
 class Command {
  public:
-  // One command at a time holds the mutex while it runs.
+  // `isRunning` is shared by the commands of a session. A command locks it while it runs, so that
+  // they run one at a time.
   Command(std::shared_ptr<Vlm> vlm, std::shared_ptr<std::mutex> isRunning)
       : vlm_(std::move(vlm)), isRunning_(std::move(isRunning)) {}
   ~Command() { WaitForFencedRun(); }
@@ -88,19 +101,23 @@ class Command {
     subCommands_.emplace(handle, std::move(subCommand));
   }
   void AddEdge(Handle first, Handle second) { edges_.push_back({first, second}); }
-  void AddPack(Handle first, Handle second) { pairs_.push_back({first, second}); }
+  // Puts two sub-commands, and those that share a pack with them, into the same pack.
+  void AddPack(Handle first, Handle second) { packedPairs_.push_back({first, second}); }
   void SetParameter(CommandParameter id, uint64_t value) {
     if (id == CommandParameter::kAbortTime) abortTime_ = value;
   }
 
-  // False when an edge or a pack names something else than a sub-command of this one, or when they
+  // Returns false if an edge or a pack names a sub-command of another command, or if sub-commands
   // would wait for each other.
   bool Build();
 
-  // 0, kTimedOut or -1.
+  // Returns 0, kTimedOut, or -1 for a failure.
   int Run();
-  // The output fence, or -1.
+  // Runs the command in a thread of its own, as soon as `inputFence` signals; -1 lets it run at
+  // once. Doesn't wait for the end of the run, but for that of an earlier fenced run of this
+  // command. Returns a fence that signals at the end, or -1 if there can't be one.
   int RunFenced(int inputFence);
+  // Returns how the last run ended.
   RunStatus GetStatus() const { return status_; }
 
   const std::map<Handle, std::shared_ptr<SubCommand>>& GetSubCommands() const {
@@ -113,13 +130,15 @@ class Command {
   void Log() const;
   void WaitForFencedRun();
   int RunNow();
+  // Gives the engines the buffers of all sub-commands. Returns -1 if one was released, or is
+  // missing.
   int FindBuffers();
 
   std::shared_ptr<Vlm> vlm_;
   std::shared_ptr<std::mutex> isRunning_;
   std::map<Handle, std::shared_ptr<SubCommand>> subCommands_;
-  std::vector<Pair> edges_, pairs_;
-  std::vector<Pack> packs_;  // in the order in which they run; none before the command is built
+  std::vector<Pair> edges_, packedPairs_;
+  std::vector<Pack> packs_;  // in the order in which they run; empty until the command is built
   std::atomic<uint32_t> abortTime_ = 0;  // milliseconds, 0 for no limit
   std::atomic<RunStatus> status_ = RunStatus::kDone;
   std::thread fencedRun_;

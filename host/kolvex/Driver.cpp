@@ -1,4 +1,5 @@
-// The entry points of libvelnorakolvex_v2.vyk.so: sessions, their memory and their commands.
+// The entry points of libvelnorakolvex_v2.vyk.so, the kernel driver's library. A session has memory
+// and commands.
 
 #include <unistd.h>
 
@@ -14,26 +15,29 @@ namespace {
 namespace soc = host::soc;
 
 struct Session {
-  // Gives out the memory, as something that only the same kind of call takes back.
-  void* Keep(const soc::Block& block, const char* kind);
-  int Release(void* address, const char* kind);
+  // Notes that the session owns a block, and returns its host address. There are three kinds of
+  // memory, each with a function of its own to release it: `ReleaseMemory` refuses an address if
+  // `kind` differs from the one here.
+  void* AddMemory(const soc::Block& block, const char* kind);
+  int ReleaseMemory(void* address, const char* kind);
 
   std::mutex mutex;
-  std::map<void*, const char*> memory;
+  std::map<void*, const char*> memory;  // the kind, by host address
   std::shared_ptr<Vlm> vlm = std::make_shared<Vlm>();
-  std::shared_ptr<std::mutex> isRunning = std::make_shared<std::mutex>();
+  std::shared_ptr<std::mutex> isRunning = std::make_shared<std::mutex>();  // see Command
 };
 
+// The kinds of memory, as the log calls them.
 constexpr char kData[] = "memory", kCode[] = "command buffer", kImport[] = "import";
 
-void* Session::Keep(const soc::Block& block, const char* kind) {
+void* Session::AddMemory(const soc::Block& block, const char* kind) {
   if (!block.host) return nullptr;
   const std::lock_guard lock(mutex);
   memory.emplace(block.host, kind);
   return block.host;
 }
 
-int Session::Release(void* address, const char* kind) {
+int Session::ReleaseMemory(void* address, const char* kind) {
   const std::lock_guard lock(mutex);
   const auto found = memory.find(address);
   if (found == memory.end() || found->second != kind) {
@@ -45,7 +49,8 @@ int Session::Release(void* address, const char* kind) {
   return 0;
 }
 
-// What callers know by a handle. What is in use survives its handle.
+// The sessions, commands and sub-commands that callers know by a handle. An object that is in use
+// lives on when its handle is removed.
 class Driver {
  public:
   template <class T>
@@ -65,9 +70,9 @@ class Driver {
   template <class T>
   std::vector<std::shared_ptr<T>> GetAll() {
     const std::lock_guard lock(mutex_);
-    std::vector<std::shared_ptr<T>> all;
-    for (const auto& [handle, object] : Table<T>()) all.push_back(object);
-    return all;
+    std::vector<std::shared_ptr<T>> objects;
+    for (const auto& [handle, object] : Table<T>()) objects.push_back(object);
+    return objects;
   }
   template <class T>
   std::shared_ptr<T> Remove(Handle handle) {
@@ -84,18 +89,20 @@ class Driver {
   }
 
   std::mutex mutex_;
-  Handle last_ = 0;
+  Handle last_ = 0;  // the newest handle
   std::tuple<std::map<Handle, std::shared_ptr<Session>>, std::map<Handle, std::shared_ptr<Command>>,
              std::map<Handle, std::shared_ptr<SubCommand>>>
       tables_;
 };
 
-// Never destroyed: a runtime may end later.
+// Never destroyed, because a runtime may still use the driver while the process destroys static
+// objects.
 Driver& driver = *new Driver;
 
-// Calls the function with what the handle stands for; the answer is `failure` when that's nothing.
+// Returns what `function` returns for the object of type T with this handle, or `failure` if there
+// is no such object.
 template <class T, class Result, class F>
-Result With(Handle handle, Result failure, F&& function) {
+Result CallFor(Handle handle, Result failure, F&& function) {
   return host::Guard(kLibrary, failure, [&]() -> Result {
     const std::shared_ptr<T> object = driver.Get<T>(handle);
     return object ? function(*object) : failure;
@@ -104,18 +111,19 @@ Result With(Handle handle, Result failure, F&& function) {
 
 void* Allocate(Handle session, uint32_t size, uint32_t alignment, const char* kind,
                bool isCached = false) {
-  return With<Session>(session, static_cast<void*>(nullptr), [&](Session& owner) -> void* {
-    constexpr uint32_t kPage = 4096;  // blocks begin on one
+  return CallFor<Session>(session, static_cast<void*>(nullptr), [&](Session& owner) -> void* {
+    constexpr uint32_t kPage = 4096;  // each block begins at a multiple of it
     if (alignment > kPage) {
       host::LogError(kLibrary, "memory can't be aligned to {} bytes", alignment);
       return nullptr;
     }
-    return owner.Keep(soc::Allocate(size, isCached), kind);
+    return owner.AddMemory(soc::Allocate(size, isCached), kind);
   });
 }
 
 int Release(Handle session, void* address, const char* kind) {
-  return With<Session>(session, -1, [&](Session& owner) { return owner.Release(address, kind); });
+  return CallFor<Session>(session, -1,
+                          [&](Session& owner) { return owner.ReleaseMemory(address, kind); });
 }
 
 template <class T, class Id>
@@ -128,7 +136,7 @@ int SetParameters(const Handle* handles, uint32_t count, const Id* ids, const ui
     LogCommand(line);
   }
   for (uint32_t i = 0; i < count; ++i) {
-    const int result = With<T>(handles[i], -1, [&](T& object) {
+    const int result = CallFor<T>(handles[i], -1, [&](T& object) {
       object.SetParameter(ids[i], values[i]);
       return 0;
     });
@@ -147,8 +155,10 @@ soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage) {
   return memory;
 }
 
-void ForgetMemoryOfAllSessions() {
-  for (const std::shared_ptr<Session>& session : driver.GetAll<Session>()) session->vlm->Forget();
+void ClearContextsOfAllSessions() {
+  for (const std::shared_ptr<Session>& session : driver.GetAll<Session>()) {
+    session->vlm->ClearContexts();
+  }
 }
 
 Handle kolvexSession_createInstance() {
@@ -156,7 +166,7 @@ Handle kolvexSession_createInstance() {
 }
 
 int kolvexSession_deleteInstance(Handle session) {
-  return With<Session>(session, -1, [&](Session& owner) {
+  return CallFor<Session>(session, -1, [&](Session& owner) {
     driver.Remove<Session>(session);
     const std::lock_guard lock(owner.mutex);
     for (const auto& [address, kind] : owner.memory) {
@@ -180,7 +190,7 @@ void* kolvexSession_memAlloc(Handle session, uint32_t size, uint32_t alignment, 
   if (type == MemoryType::kPlain) {
     return Allocate(session, size, alignment, kData, flags & MemoryFlag::kCacheable);
   }
-  return With<Session>(session, static_cast<void*>(nullptr), [](Session& owner) -> void* {
+  return CallFor<Session>(session, static_cast<void*>(nullptr), [](Session& owner) -> void* {
     const std::lock_guard lock(owner.mutex);
     return owner.vlm->GetBlock().host;
   });
@@ -191,14 +201,14 @@ int kolvexSession_memFree(Handle session, void* address) {
 }
 
 void* kolvexSession_memImport(Handle session, int fd, uint32_t length) {
-  return With<Session>(session, static_cast<void*>(nullptr), [&](Session& owner) -> void* {
+  return CallFor<Session>(session, static_cast<void*>(nullptr), [&](Session& owner) -> void* {
     const soc::Block block = soc::Import(fd);
     if (block.host && block.size < length) {
       host::LogError(kLibrary, "descriptor {} has {} of {} bytes", fd, block.size, length);
       soc::Release(block.host);
       return nullptr;
     }
-    return owner.Keep(block, kImport);
+    return owner.AddMemory(block, kImport);
   });
 }
 
@@ -206,7 +216,7 @@ int kolvexSession_memUnImport(Handle session, void* address) {
   return Release(session, address, kImport);
 }
 
-// Memory of other sessions and libraries may come here.
+// These two ignore the session, since they also get memory of other sessions and libraries.
 int kolvexSession_memFlush(Handle, void* address) {
   return soc::Synchronize(address, /*toDevice=*/true) ? 0 : -1;
 }
@@ -222,13 +232,13 @@ uint64_t kolvexSession_memGetInfoFromHostPtr(Handle, void* address, MemoryInfo i
 }
 
 Handle kolvexSession_createCmd(Handle session) {
-  return With<Session>(session, Handle{0}, [](Session& owner) {
+  return CallFor<Session>(session, Handle{0}, [](Session& owner) {
     return driver.Add(std::make_shared<Command>(owner.vlm, owner.isRunning));
   });
 }
 
 int kolvexSession_deleteCmd(Handle, Handle command) {
-  return With<Command>(command, -1, [&](Command& removed) {
+  return CallFor<Command>(command, -1, [&](Command& removed) {
     for (const auto& [handle, subCommand] : removed.GetSubCommands()) {
       driver.Remove<SubCommand>(handle);
     }
@@ -238,39 +248,39 @@ int kolvexSession_deleteCmd(Handle, Handle command) {
 }
 
 uint64_t kolvexCmd_getRunInfo(Handle command, CommandInfo) {
-  return With<Command>(command, uint64_t{0}, [](const Command& finished) {
+  return CallFor<Command>(command, uint64_t{0}, [](const Command& finished) {
     return static_cast<uint64_t>(finished.GetStatus());
   });
 }
 
 int kolvexCmd_setDependencyEdge(Handle command, Handle first, Handle second) {
-  return With<Command>(command, -1, [&](Command& owner) {
+  return CallFor<Command>(command, -1, [&](Command& owner) {
     owner.AddEdge(first, second);
     return 0;
   });
 }
 
 int kolvexCmd_setDependencyPack(Handle command, Handle first, Handle second) {
-  return With<Command>(command, -1, [&](Command& owner) {
+  return CallFor<Command>(command, -1, [&](Command& owner) {
     owner.AddPack(first, second);
     return 0;
   });
 }
 
 int kolvexCmd_build(Handle command) {
-  return With<Command>(command, -1, [](Command& owner) { return owner.Build() ? 0 : -1; });
+  return CallFor<Command>(command, -1, [](Command& owner) { return owner.Build() ? 0 : -1; });
 }
 
 int kolvexCmd_run(Handle command) {
-  return With<Command>(command, -1, [](Command& owner) { return owner.Run(); });
+  return CallFor<Command>(command, -1, [](Command& owner) { return owner.Run(); });
 }
 
 int kolvexCmd_runFence(Handle command, int inputFence, uint32_t, uint32_t) {
-  return With<Command>(command, -1, [&](Command& owner) { return owner.RunFenced(inputFence); });
+  return CallFor<Command>(command, -1, [&](Command& owner) { return owner.RunFenced(inputFence); });
 }
 
 Handle kolvexCmd_createSubcmd(Handle command, DeviceType type) {
-  return With<Command>(command, Handle{0}, [&](Command& owner) {
+  return CallFor<Command>(command, Handle{0}, [&](Command& owner) {
     auto subCommand = std::make_shared<SubCommand>(type);
     const Handle handle = driver.Add(subCommand);
     owner.Add(handle, std::move(subCommand));
@@ -279,14 +289,14 @@ Handle kolvexCmd_createSubcmd(Handle command, DeviceType type) {
 }
 
 int kolvexSubCmd_setParam(Handle subCommand, SubCommandParameter id, uint64_t value) {
-  return With<SubCommand>(subCommand, -1, [&](SubCommand& owner) {
+  return CallFor<SubCommand>(subCommand, -1, [&](SubCommand& owner) {
     owner.SetParameter(id, value);
     return 0;
   });
 }
 
 int kolvexSubCmd_addCmdBuf(Handle subCommand, void* address, Direction) {
-  return With<SubCommand>(subCommand, -1, [&](SubCommand& owner) {
+  return CallFor<SubCommand>(subCommand, -1, [&](SubCommand& owner) {
     if (!soc::Find(address).host) return -1;
     owner.buffers.push_back(static_cast<uint8_t*>(address));
     return 0;
@@ -294,7 +304,7 @@ int kolvexSubCmd_addCmdBuf(Handle subCommand, void* address, Direction) {
 }
 
 uint64_t kolvexSubCmd_getRunInfo(Handle subCommand, SubCommandInfo item) {
-  return With<SubCommand>(subCommand, uint64_t{0}, [&](const SubCommand& finished) -> uint64_t {
+  return CallFor<SubCommand>(subCommand, uint64_t{0}, [&](const SubCommand& finished) -> uint64_t {
     if (item != SubCommandInfo::kIpTime && item != SubCommandInfo::kDriverTime) return 0;
     return item == SubCommandInfo::kIpTime ? finished.ipTime : finished.driverTime;
   });
@@ -310,7 +320,7 @@ int kolvexSubCmd_setParams(const Handle* subCommands, uint32_t count,
   return SetParameters<SubCommand>(subCommands, count, ids, values);
 }
 
-// The rest is there, but nobody calls it.
+// The library also exports these functions, which Quiren never calls.
 extern "C" {
 #define UNUSED(name) \
   __attribute__((visibility("default"))) int name() { return -1; }

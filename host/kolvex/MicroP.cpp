@@ -1,5 +1,5 @@
-// The first accelerator system's instance. Its MicroP reads an image with the commands of all
-// accelerators, and works through it.
+// The MicroP is a small processor in the first version of the accelerator system. It gets a binary
+// image with the commands of all accelerators, and executes it by itself.
 
 #include <algorithm>
 #include <cstring>
@@ -17,7 +17,8 @@ namespace {
 
 namespace soc = host::soc;
 
-// What lies in an image. All places are offsets from its start.
+// The records of an image. They refer to each other, and to code, by offsets from the image's
+// start.
 #pragma pack(push, 1)
 
 struct ImageHeader {
@@ -25,12 +26,14 @@ struct ImageHeader {
   uint8_t unused0[10];
   uint16_t abortTime;  // milliseconds, 0 for no limit
   uint16_t unused1[2];
-  uint32_t status;
-  uint32_t coreWord;
-  uint32_t count;         // of sub-commands
-  uint32_t successors;    // for each sub-command their number, and their indices
-  uint32_t predecessors;  // for each sub-command their number
-  // Behind it comes the place of each sub-command.
+  uint32_t status;    // bits 2 to 5 hold a RunStatus
+  uint32_t coreWord;  // kOneCore or kTwoCores
+  uint32_t count;     // of sub-commands
+  // The offsets of two tables. For each sub-command, the first one has the number of successors and
+  // then their indices, and the second one has the number of predecessors.
+  uint32_t successors;
+  uint32_t predecessors;
+  // The offsets of the sub-commands follow.
 };
 static_assert(sizeof(ImageHeader) == 44);
 
@@ -44,29 +47,30 @@ struct SubCommandHeader {
 };
 static_assert(sizeof(SubCommandHeader) == 32);
 
+// A sub-command of ZUNA has code for one core that does all of its work, and for two that share it.
 enum Record { kWhole, kFirstCore, kSecondCore, kRecords };
 
 struct ZunaHeader : SubCommandHeader {
   uint32_t recordSize;
-  uint32_t records[kRecords];
+  uint32_t records[kRecords];  // the offset of each ZunaRecord
   uint32_t counters;
-  uint32_t code[kRecords];
+  uint32_t code[kRecords];  // the offset of each code
 };
 static_assert(sizeof(ZunaHeader) == 64);
 
 struct ZunaRecord {
-  uint32_t code;
+  uint32_t code;  // its offset
   uint32_t unused0;
   uint32_t codeSize;
-  uint32_t codeAddress;
+  uint32_t codeAddress;  // its device address
   uint32_t unused1[3];
 };
 static_assert(sizeof(ZunaRecord) == sizeof(Zuna1Metadata));
 
 struct EdmaHeader : SubCommandHeader {
   uint32_t recordSize;
-  uint32_t record;
-  uint32_t code;
+  uint32_t record;  // the offset of an EdmaRecord
+  uint32_t code;    // its offset
 };
 static_assert(sizeof(EdmaHeader) == 44);
 
@@ -79,7 +83,7 @@ static_assert(sizeof(EdmaRecord) == sizeof(EdmaMetadata));
 
 struct VpuHeader : SubCommandHeader {
   uint32_t codeSize;
-  uint32_t code;
+  uint32_t code;  // its offset
   uint32_t unused;
 };
 static_assert(sizeof(VpuHeader) == 44);
@@ -89,31 +93,34 @@ static_assert(sizeof(VpuHeader) == 44);
 constexpr uint64_t kMagic = 0x3D2070ECE309C231;
 constexpr uint32_t kOneCore = 0x40000000, kTwoCores = 0x80000000;
 
-// Takes values: fields of an image may lie anywhere.
+// Takes its arguments by value, since the fields of an image aren't aligned, and a reference to
+// them would have to be.
 template <class... Args>
 [[noreturn]] void Refuse(fmt::format_string<Args&...> format, Args... args) {
   throw std::runtime_error("image: " + fmt::format(format, args...));
 }
 
-// Any byte may be damaged. What is wrong is thrown.
+// Reads and executes an image. Any of its bytes may be damaged, so everything is checked. Throws if
+// something is wrong.
 class Image {
  public:
+  // `address` is the image's device address.
   Image(std::span<uint8_t> bytes, uint32_t address)
       : bytes_(bytes), address_(address), header_(Read<ImageHeader>(0, "the header")) {
     if (header_.magic != kMagic) Refuse("the magic number is {:#x}", header_.magic);
   }
 
-  // 0, kTimedOut or -1.
+  // Returns 0, kTimedOut, or -1 for a failure.
   int Run() {
     if (header_.coreWord != kOneCore && header_.coreWord != kTwoCores) {
       Refuse("the core word is {:#x}", header_.coreWord);
     }
-    const std::vector<uint32_t> places =
+    const std::vector<uint32_t> offsets =
         ReadWords(sizeof header_, header_.count, "the list of sub-commands");
     std::vector<Pack> packs;
-    for (const uint32_t i : GetOrder()) packs.push_back(MakePack(i, places[i]));
+    for (const uint32_t i : GetOrder()) packs.push_back(MakePack(i, offsets[i]));
     const int result = RunPacks(packs, header_.abortTime);
-    for (const auto& [place, pack] : times_) WriteTimes(place, pack);
+    for (const auto& [offset, pack] : packs_) WriteTimes(offset, pack);
     return result;
   }
 
@@ -125,28 +132,30 @@ class Image {
   }
 
  private:
-  std::span<uint8_t> At(uint64_t place, uint64_t size, std::string_view what) const {
-    if (place > bytes_.size() || size > bytes_.size() - place) {
-      Refuse("{} has {} bytes at {}, but there are {}", what, size, place, bytes_.size());
+  // Returns bytes of the image. `name` is what the log calls them if the image ends before them.
+  std::span<uint8_t> GetBytes(uint64_t offset, uint64_t size, std::string_view name) const {
+    if (offset > bytes_.size() || size > bytes_.size() - offset) {
+      Refuse("{} has {} bytes at {}, but there are {}", name, size, offset, bytes_.size());
     }
-    return bytes_.subspan(static_cast<size_t>(place), static_cast<size_t>(size));
+    return bytes_.subspan(static_cast<size_t>(offset), static_cast<size_t>(size));
   }
 
   template <class T>
-  T Read(uint64_t place, std::string_view what) const {
+  T Read(uint64_t offset, std::string_view name) const {
     T value;
-    std::memcpy(&value, At(place, sizeof value, what).data(), sizeof value);
+    std::memcpy(&value, GetBytes(offset, sizeof value, name).data(), sizeof value);
     return value;
   }
 
-  std::vector<uint32_t> ReadWords(uint64_t place, uint32_t count, std::string_view what) const {
-    const std::span<const uint8_t> bytes = At(place, uint64_t{count} * sizeof(uint32_t), what);
+  std::vector<uint32_t> ReadWords(uint64_t offset, uint32_t count, std::string_view name) const {
+    const std::span<const uint8_t> bytes =
+        GetBytes(offset, uint64_t{count} * sizeof(uint32_t), name);
     std::vector<uint32_t> words(count);
     if (count > 0) std::memcpy(words.data(), bytes.data(), bytes.size());
     return words;
   }
 
-  // Each sub-command behind its predecessors.
+  // Returns the indices of all sub-commands, each behind its predecessors.
   std::vector<uint32_t> GetOrder() const {
     const uint32_t count = header_.count;
     if (count == 0) Refuse("there are no sub-commands");
@@ -154,12 +163,13 @@ class Image {
         ReadWords(header_.predecessors, count, "the table of predecessors");
     std::vector<uint32_t> predecessors(count);
     std::vector<std::vector<uint32_t>> successors(count);
-    uint64_t place = header_.successors;
+
+    uint64_t offset = header_.successors;
     for (std::vector<uint32_t>& list : successors) {
       constexpr char kTable[] = "the table of successors";
-      const auto length = Read<uint32_t>(place, kTable);
-      list = ReadWords(place + sizeof length, length, kTable);
-      place += sizeof length * (uint64_t{length} + 1);
+      const auto length = Read<uint32_t>(offset, kTable);
+      list = ReadWords(offset + sizeof length, length, kTable);
+      offset += sizeof length * (uint64_t{length} + 1);
       for (const uint32_t successor : list) {
         if (successor >= count) Refuse("{} is a successor, of {}", successor, count);
         ++predecessors[successor];
@@ -183,11 +193,12 @@ class Image {
     return order;
   }
 
-  Pack MakePack(uint32_t index, uint32_t place) {
-    const std::string what = fmt::format("sub-command {}", index);
-    const auto header = Read<SubCommandHeader>(place, what);
+  // Returns a sub-command of the image as a pack, in which each core that it uses has an entry.
+  Pack MakePack(uint32_t index, uint32_t offset) {
+    const std::string name = fmt::format("sub-command {}", index);
+    const auto header = Read<SubCommandHeader>(offset, name);
     Pack pack;
-    const auto add = [&](std::vector<std::span<uint8_t>> buffers) {
+    const auto addToPack = [&](std::vector<std::span<uint8_t>> buffers) {
       SubCommand& subCommand = subCommands_.emplace_back(DeviceType{header.type});
       subCommand.work = {.type = static_cast<soc::EngineType>(header.type),
                          .core = static_cast<uint32_t>(pack.size()),
@@ -198,63 +209,67 @@ class Image {
     };
     switch (DeviceType{header.type}) {
       case DeviceType::kZuna: {
-        const auto zuna = Read<ZunaHeader>(place, what);
-        const auto read = [&](Record i) { return Read<ZunaRecord>(zuna.records[i], what); };
-        const bool isSplit = header_.coreWord == kTwoCores && read(kFirstCore).codeSize > 0 &&
-                             read(kSecondCore).codeSize > 0;
+        const auto zuna = Read<ZunaHeader>(offset, name);
+        const auto readRecord = [&](Record i) { return Read<ZunaRecord>(zuna.records[i], name); };
+        const bool usesTwoCores = header_.coreWord == kTwoCores &&
+                                  readRecord(kFirstCore).codeSize > 0 &&
+                                  readRecord(kSecondCore).codeSize > 0;
         for (const Record i :
-             isSplit ? std::vector{kFirstCore, kSecondCore} : std::vector{kWhole}) {
-          const ZunaRecord record = read(i);
+             usesTwoCores ? std::vector{kFirstCore, kSecondCore} : std::vector{kWhole}) {
+          const ZunaRecord record = readRecord(i);
           if (record.code != zuna.code[i]) {
-            Refuse("{} has its code at {} and at {}", what, record.code, zuna.code[i]);
+            Refuse("{} has its code at {} and at {}", name, record.code, zuna.code[i]);
           }
-          CheckAddress(record.code, record.codeAddress, what);
-          add({At(zuna.records[i], zuna.recordSize, what), At(record.code, record.codeSize, what)});
+          CheckAddress(record.code, record.codeAddress, name);
+          addToPack({GetBytes(zuna.records[i], zuna.recordSize, name),
+                     GetBytes(record.code, record.codeSize, name)});
         }
         break;
       }
       case DeviceType::kEdma: {
-        const auto edma = Read<EdmaHeader>(place, what);
-        CheckAddress(edma.code, Read<EdmaRecord>(edma.record, what).codeAddress, what);
-        // Nothing tells where the code ends.
-        add({At(edma.record, edma.recordSize, what),
-             At(edma.code, bytes_.size() - std::min<uint64_t>(edma.code, bytes_.size()), what)});
+        const auto edma = Read<EdmaHeader>(offset, name);
+        CheckAddress(edma.code, Read<EdmaRecord>(edma.record, name).codeAddress, name);
+        // The image doesn't tell where the code ends, so the engine gets all that follows.
+        addToPack({GetBytes(edma.record, edma.recordSize, name),
+                   GetBytes(edma.code, bytes_.size() - std::min<uint64_t>(edma.code, bytes_.size()),
+                            name)});
         break;
       }
       case DeviceType::kVpu: {
-        const auto vpu = Read<VpuHeader>(place, what);
-        add({At(vpu.code, vpu.codeSize, what)});
+        const auto vpu = Read<VpuHeader>(offset, name);
+        addToPack({GetBytes(vpu.code, vpu.codeSize, name)});
         break;
       }
       default:
-        Refuse("{} is for an accelerator of type {}", what, header.type);
+        Refuse("{} is for an accelerator of type {}", name, header.type);
     }
-    times_.emplace_back(place, pack);
+    packs_.emplace_back(offset, pack);
     return pack;
   }
 
-  void CheckAddress(uint32_t place, uint32_t address, std::string_view what) const {
-    if (address != address_ + place) {
-      Refuse("{} has its code at {:#x}, but names {:#x}", what, address_ + place, address);
+  // Checks that the code at an offset also has the device address that a record names.
+  void CheckAddress(uint32_t offset, uint32_t address, std::string_view name) const {
+    if (address != address_ + offset) {
+      Refuse("{} has its code at {:#x}, but names {:#x}", name, address_ + offset, address);
     }
   }
 
-  // The cores of a pack work at the same time.
-  void WriteTimes(uint32_t place, const Pack& pack) {
-    auto header = Read<SubCommandHeader>(place, "a sub-command");
+  // Writes the longest times of a pack into the image, since its cores work at the same time.
+  void WriteTimes(uint32_t offset, const Pack& pack) {
+    auto header = Read<SubCommandHeader>(offset, "a sub-command");
     header.driverTime = header.executionTime = 0;
     for (const SubCommand* subCommand : pack) {
       header.driverTime = std::max<uint32_t>(header.driverTime, subCommand->driverTime);
       header.executionTime = std::max<uint32_t>(header.executionTime, subCommand->ipTime);
     }
-    std::memcpy(&bytes_[place], &header, sizeof header);
+    std::memcpy(&bytes_[offset], &header, sizeof header);
   }
 
   std::span<uint8_t> bytes_;
   const uint32_t address_;
   const ImageHeader header_;
   std::deque<SubCommand> subCommands_;
-  std::vector<std::pair<uint32_t, Pack>> times_;  // whose times go where
+  std::vector<std::pair<uint32_t, Pack>> packs_;  // each with the offset of its sub-command
 };
 
 class MicroP : public Instance {
@@ -270,26 +285,28 @@ class MicroP : public Instance {
 
   uint32_t Run(InstanceBuffer* buffer) override {
     return host::Guard(kLibrary, uint32_t{0}, [&]() -> uint32_t {
-      const soc::Block block = Find(buffer);
+      const soc::Block block = FindBlock(buffer);
       if (!block.host) return 0;
-      static std::mutex isRunning;  // there is one such processor
+      static std::mutex isRunning;  // the chip has only one MicroP
       const std::lock_guard lock(isRunning);
       Image image({soc::Memory().At(block.address, block.size), static_cast<size_t>(block.size)},
                   block.address);
       const int result = host::Guard(kLibrary, -1, [&] { return image.Run(); });
-      ForgetMemoryOfAllSessions();
+      ClearContextsOfAllSessions();
       image.WriteStatus(result == 0           ? RunStatus::kDone
                         : result == kTimedOut ? RunStatus::kTimedOut
                                               : RunStatus::kFailed);
-      soc::Synchronize(block.host, /*toDevice=*/false);  // callers read the answer at once
+      // Callers read the status and the times without another call.
+      soc::Synchronize(block.host, /*toDevice=*/false);
       return result == 0;
     });
   }
 
   InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) override {
     return host::Guard(kLibrary, static_cast<InstanceBuffer*>(nullptr), [&]() -> InstanceBuffer* {
-      constexpr uint32_t kPage = 4096;  // blocks begin on one
-      const soc::Block block = alignment <= kPage ? soc::Allocate(size, true) : soc::Block();
+      constexpr uint32_t kPage = 4096;  // each block begins at a multiple of it
+      const soc::Block block =
+          alignment <= kPage ? soc::Allocate(size, /*isCached=*/true) : soc::Block();
       if (!block.host) return nullptr;
       auto buffer = std::make_unique<Buffer>();
       buffer->hostAddress = block.host;
@@ -301,7 +318,7 @@ class MicroP : public Instance {
   }
 
   void Free(InstanceBuffer* buffer) override {
-    const soc::Block block = Find(buffer);
+    const soc::Block block = FindBlock(buffer);
     if (!block.host) return;
     const std::lock_guard lock(mutex_);
     buffers_.erase(buffer);
@@ -309,10 +326,10 @@ class MicroP : public Instance {
   }
 
   uint32_t Flush(InstanceBuffer* buffer) override {
-    return soc::Synchronize(Find(buffer).host, true);
+    return soc::Synchronize(FindBlock(buffer).host, /*toDevice=*/true);
   }
   uint32_t Invalidate(InstanceBuffer* buffer) override {
-    return soc::Synchronize(Find(buffer).host, false);
+    return soc::Synchronize(FindBlock(buffer).host, /*toDevice=*/false);
   }
 
   uint32_t GetCoreCount(DeviceType type) override { return type == DeviceType::kZuna ? 2 : 1; }
@@ -328,7 +345,8 @@ class MicroP : public Instance {
     soc::Block block;
   };
 
-  soc::Block Find(const InstanceBuffer* buffer) {
+  // Returns a block without memory, and logs an error, if the buffer isn't one of this instance.
+  soc::Block FindBlock(const InstanceBuffer* buffer) {
     const std::lock_guard lock(mutex_);
     const auto found = buffers_.find(buffer);
     if (found != buffers_.end()) return found->second->block;

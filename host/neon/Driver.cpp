@@ -1,4 +1,5 @@
-// The entry points of the NEON driver library: prepared models over the kernels of host/kernels.
+// The entry points of the NEON driver library, which runs networks on the CPU. This stand-in
+// computes them with host/kernels.
 
 #include <algorithm>
 #include <memory>
@@ -14,8 +15,9 @@ namespace {
 
 struct Model {
   std::unique_ptr<kernels::Network> network;
-  std::unordered_map<uint64_t, size_t> ports;  // Inputs and outputs by tensor id.
-  std::span<double> times;                     // The profiler's.
+  // The ids of input and output tensors, and their indexes in the network's graph.
+  std::unordered_map<uint64_t, size_t> ports;
+  std::span<double> times;  // where the next run writes its times; empty unless it is profiled
 };
 
 constexpr char kLibrary[] = "neon driver";
@@ -25,7 +27,7 @@ void LogError(fmt::format_string<Args...> format, Args&&... args) {
   host::LogError(kLibrary, format, std::forward<Args>(args)...);
 }
 
-// Runs an entry point's body, which answers 0 for a failure.
+// Calls the body of an entry point and returns its result, or 0 if it throws an exception.
 template <class F>
 int Guard(F&& body) {
   return host::Guard(kLibrary, 0, std::forward<F>(body));
@@ -35,9 +37,10 @@ int Guard(F&& body) {
 
 struct NeonDriver {
   std::mutex mutex;
-  std::vector<std::unique_ptr<Model>> models;  // Their ids count from 1.
+  std::vector<std::unique_ptr<Model>> models;  // The first one has id 1.
 
-  Model* Find(const char* caller, uint32_t id) {
+  // Returns the model, or nullptr after logging that `caller` asked for one that doesn't exist.
+  Model* FindModel(const char* caller, uint32_t id) {
     std::lock_guard lock(mutex);
     if (id >= 1 && id <= models.size()) return models[id - 1].get();
     LogError("{}: there is no model {}", caller, id);
@@ -72,6 +75,7 @@ int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOper
     if (driver == nullptr || modelId == nullptr) return 0;
     quiren::neon::GraphReader reader({tensors, tensorCount});
     std::string problem;
+
     auto model = std::make_unique<Model>();
     if (reader.Read({operations, operationCount}, problem)) {
       model->network = quiren::kernels::Network::Create(reader.graph(), problem);
@@ -80,12 +84,15 @@ int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOper
       LogError("NeonPrepareModel: {}", problem);
       return 0;
     }
+
+    // The graph has the tensors in the same order.
     for (uint32_t i = 0; i < tensorCount; ++i) {
       const NeonTensorDesc& tensor = tensors[i];
       if (tensor.lifetime == NeonLifetime::INPUT || tensor.lifetime == NeonLifetime::OUTPUT) {
         model->ports.emplace(tensor.id, i);
       }
     }
+
     std::lock_guard lock(driver->mutex);
     driver->models.push_back(std::move(model));
     *modelId = static_cast<uint32_t>(driver->models.size());
@@ -102,7 +109,7 @@ int NeonIsUidPrepareModelExist(NeonDriver* driver, uint32_t modelId) {
 int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId, void* hostAddress,
                          uint32_t) {
   return Guard([&] {
-    Model* model = driver != nullptr ? driver->Find("NeonSetModelIOBuffer", modelId) : nullptr;
+    Model* model = driver != nullptr ? driver->FindModel("NeonSetModelIOBuffer", modelId) : nullptr;
     if (model == nullptr || hostAddress == nullptr) return 0;
     const auto port = model->ports.find(tensorId);
     return port != model->ports.end() && model->network->Bind(port->second, hostAddress) ? 1 : 0;
@@ -112,9 +119,9 @@ int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId
 int NeonExecuteUidPrepareModel(NeonDriver* driver, uint32_t modelId) {
   return Guard([&] {
     Model* model =
-        driver != nullptr ? driver->Find("NeonExecuteUidPrepareModel", modelId) : nullptr;
+        driver != nullptr ? driver->FindModel("NeonExecuteUidPrepareModel", modelId) : nullptr;
     if (model == nullptr) return 0;
-    // Only one run is timed: who asks again says where the times are then.
+    // NeonSetProfiler is for one run only: the caller may free that memory afterwards.
     const std::span<double> times = std::exchange(model->times, {});
     std::fill(times.begin(), times.end(), 0.0);
     if (model->network->Run(times)) return 1;
@@ -124,7 +131,7 @@ int NeonExecuteUidPrepareModel(NeonDriver* driver, uint32_t modelId) {
 }
 
 int NeonSetProfiler(NeonDriver* driver, uint32_t modelId, double* times, uint32_t count) {
-  Model* model = driver != nullptr ? driver->Find("NeonSetProfiler", modelId) : nullptr;
+  Model* model = driver != nullptr ? driver->FindModel("NeonSetProfiler", modelId) : nullptr;
   if (model == nullptr) return 0;
   model->times = times != nullptr ? std::span<double>(times, count) : std::span<double>();
   return 1;

@@ -15,16 +15,18 @@ using kernels::Type;
 
 namespace {
 
-// A set of data types, one bit each.
+// A set of data types, with one bit for each type.
 using Types = uint32_t;
 
+// Returns the set that only has this type, or an empty one for an unknown type and for NONE.
 constexpr Types TypesOf(NeonDataType type) {
   return type <= NeonDataType::TENSOR_QUANT8_ASYMM_SIGNED ? Types{1} << static_cast<uint32_t>(type)
                                                           : 0;
 }
 
-// A constant without dimensions has a code of its own, but is a tensor like any other.
-constexpr NeonDataType AsTensor(NeonDataType type) {
+// Returns the type of a tensor with the same elements. Constants without dimensions have types of
+// their own, such as FLOAT32, but the kernels treat them like tensors.
+constexpr NeonDataType ToTensorType(NeonDataType type) {
   switch (type) {
     case NeonDataType::FLOAT32:
       return NeonDataType::TENSOR_FLOAT32;
@@ -39,9 +41,10 @@ constexpr NeonDataType AsTensor(NeonDataType type) {
   }
 }
 
-// What the kernels call it. Records of other types are never computed with.
-Type KernelType(NeonDataType type) {
-  switch (AsTensor(type)) {
+// Returns the kernels' name of a type. They have none for some types, but IsSupported refuses
+// operations on these, so the result doesn't matter.
+Type ToKernelType(NeonDataType type) {
+  switch (ToTensorType(type)) {
     case NeonDataType::TENSOR_FLOAT16:
       return Type::kFloat16;
     case NeonDataType::TENSOR_INT32:
@@ -61,7 +64,7 @@ Type KernelType(NeonDataType type) {
   }
 }
 
-// The two count alike.
+// ReadTensor converts a lifetime to a role by its number.
 static_assert(
     static_cast<uint32_t>(Graph::Role::kInput) == static_cast<uint32_t>(NeonLifetime::INPUT) &&
     static_cast<uint32_t>(Graph::Role::kOutput) == static_cast<uint32_t>(NeonLifetime::OUTPUT) &&
@@ -74,15 +77,15 @@ constexpr Types kQuantised = kUInt8 | TypesOf(NeonDataType::TENSOR_QUANT8_ASYMM_
 constexpr Types kInt32 = TypesOf(NeonDataType::TENSOR_INT32);
 constexpr Types kInt16 = TypesOf(NeonDataType::TENSOR_QUANT16_SYMM);
 constexpr Types kBoolean = TypesOf(NeonDataType::TENSOR_BOOL8);
-constexpr Types kData = kFloats | kQuantised;
+constexpr Types kReal = kFloats | kQuantised;  // as kernels::IsReal
+constexpr Types kComparable = kReal | kInt32 | kBoolean;
 constexpr Types kSymmetric = TypesOf(NeonDataType::TENSOR_QUANT8_SYMM) |
                              TypesOf(NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL);
 constexpr Types kSameAsInput = 0;
 
 }  // namespace
 
-// What an operation record says besides its data: parameter words and the values of constant
-// operands.
+// The parameters of an operation. Some are in the words of its record, others in constant inputs.
 class Parameters {
  public:
   Parameters(const GraphReader& reader, const NeonOperation& operation)
@@ -92,14 +95,14 @@ class Parameters {
   T Words() const {
     return operation_.Get<T>();
   }
-  const Tensor& Operand(size_t i) const {
-    return reader_.graph_.values[*reader_.Find(operation_.inputs[i])].tensor;
+  const Tensor& Input(size_t i) const {
+    return reader_.graph_.values[*reader_.FindTensor(operation_.inputs[i])].tensor;
   }
-  // The numbers in an Int32 operand. One that isn't constant has none.
+  // Returns the elements of an Int32 input, or an empty vector if it isn't constant.
   std::vector<int32_t> Integers(size_t i) const {
-    const Tensor& operand = Operand(i);
-    if (operand.type != Type::kInt32 || operand.data == nullptr) return {};
-    return {operand.As<int32_t>(), operand.As<int32_t>() + operand.Count()};
+    const Tensor& input = Input(i);
+    if (input.type != Type::kInt32 || input.data == nullptr) return {};
+    return {input.As<int32_t>(), input.As<int32_t>() + input.Count()};
   }
 
  private:
@@ -109,87 +112,91 @@ class Parameters {
 
 namespace {
 
-// Each fills the attributes of its operations; false when the record makes no sense.
-using Reader = bool (*)(const Parameters&, Attributes&);
+// Each function of this type sets the attributes that some operations need. It returns false if
+// their parameters make no sense.
+using ReadFunction = bool (*)(const Parameters&, Attributes&);
 
-bool Nothing(const Parameters&, Attributes&) { return true; }
+bool ReadNothing(const Parameters&, Attributes&) { return true; }
 
-kernels::Size SizeOf(uint32_t width, uint32_t height) {
+kernels::Size MakeSize(uint32_t width, uint32_t height) {
   return {static_cast<int32_t>(width), static_cast<int32_t>(height)};
 }
 
 template <class Words>
-void Window(const Words& words, Attributes& attributes) {
+void SetPaddingAndStride(const Words& words, Attributes& attributes) {
   attributes.padding = {
       static_cast<int32_t>(words.paddingTop), static_cast<int32_t>(words.paddingBottom),
       static_cast<int32_t>(words.paddingLeft), static_cast<int32_t>(words.paddingRight)};
-  attributes.stride = SizeOf(words.strideWidth, words.strideHeight);
+  attributes.stride = MakeSize(words.strideWidth, words.strideHeight);
 }
 
-bool Convolution(const Parameters& parameters, Attributes& attributes) {
+bool ReadConvolution(const Parameters& parameters, Attributes& attributes) {
   const auto words = parameters.Words<NeonConvolutionWords>();
-  Window(words, attributes);
-  attributes.dilation = SizeOf(words.dilationWidth, words.dilationHeight);
+  SetPaddingAndStride(words, attributes);
+  attributes.dilation = MakeSize(words.dilationWidth, words.dilationHeight);
   return true;
 }
 
-bool GroupedConvolution(const Parameters& parameters, Attributes& attributes) {
+bool ReadGroupedConvolution(const Parameters& parameters, Attributes& attributes) {
   attributes.groups = static_cast<int32_t>(parameters.Words<NeonConvolutionWords>().groups);
-  return Convolution(parameters, attributes);
+  return ReadConvolution(parameters, attributes);
 }
 
-bool Pool(const Parameters& parameters, Attributes& attributes) {
+bool ReadPool(const Parameters& parameters, Attributes& attributes) {
   const auto words = parameters.Words<NeonPoolWords>();
-  Window(words, attributes);
-  attributes.window = SizeOf(words.windowWidth, words.windowHeight);
+  SetPaddingAndStride(words, attributes);
+  attributes.window = MakeSize(words.windowWidth, words.windowHeight);
+  // A stride of 0 stands for one window that covers the whole image.
   if (words.strideWidth == 0 && words.strideHeight == 0) {
-    const kernels::Shape& image = parameters.Operand(0).shape;
+    const kernels::Shape& image = parameters.Input(0).shape;
     if (image.rank() != 4) return false;
     attributes.padding = {};
     attributes.stride = {1, 1};
-    attributes.window = {image[2], image[1]};
+    attributes.window = {image[kernels::kWidth], image[kernels::kHeight]};
   }
   return true;
 }
 
-bool Resize(const Parameters& parameters, Attributes&) {
+// Sets no attributes: only resizing without aligned corners is supported.
+bool CheckResize(const Parameters& parameters, Attributes&) {
   return parameters.Words<NeonResizeWords>().alignCorners == 0;
 }
 
-bool Axis(const Parameters& parameters, Attributes& attributes) {
+bool ReadAxis(const Parameters& parameters, Attributes& attributes) {
   attributes.axis = parameters.Words();
   return true;
 }
 
-bool SoftmaxWords(const Parameters& parameters, Attributes& attributes) {
+bool ReadSoftmax(const Parameters& parameters, Attributes& attributes) {
   const auto words = parameters.Words<NeonSoftmaxWords>();
   attributes.beta = words.beta;
   attributes.axis = words.axis;
   return true;
 }
 
-bool Alpha(const Parameters& parameters, Attributes& attributes) {
+bool ReadAlpha(const Parameters& parameters, Attributes& attributes) {
   attributes.alpha = parameters.Words<float>();
   return true;
 }
 
-bool Epsilon(const Parameters& parameters, Attributes& attributes) {
+bool ReadEpsilon(const Parameters& parameters, Attributes& attributes) {
   attributes.epsilon = parameters.Words<float>();
   return true;
 }
 
-bool Activation(const Parameters& parameters, Attributes& attributes) {
+bool ReadActivation(const Parameters& parameters, Attributes& attributes) {
   attributes.activation = parameters.Words();
   return true;
 }
 
-bool BlockWord(const Parameters& parameters, Attributes& attributes) {
+// The words hold one number, which is both width and height of a block.
+bool ReadSquareBlock(const Parameters& parameters, Attributes& attributes) {
   attributes.block = {parameters.Words(), parameters.Words()};
   return true;
 }
 
-// [height, width] of a block, then [[top, bottom], [left, right]].
-bool BlockOperands(const Parameters& parameters, Attributes& attributes) {
+// Input 1 holds height and width of a block, and input 2 the padding: top, bottom, left, right.
+bool ReadBlockAndPadding(const Parameters& parameters, Attributes& attributes) {
   const auto block = parameters.Integers(1), padding = parameters.Integers(2);
   if (block.size() != 2 || padding.size() != 4) return false;
   attributes.block = {block[1], block[0]};
@@ -197,109 +204,115 @@ bool BlockOperands(const Parameters& parameters, Attributes& attributes) {
   return true;
 }
 
-bool Dimensions(const Parameters& parameters, Attributes& attributes) {
+bool ReadDimensions(const Parameters& parameters, Attributes& attributes) {
   attributes.dimensions = parameters.Integers(1);
-  return parameters.Operand(1).data != nullptr;
+  return parameters.Input(1).data != nullptr;
 }
 
-bool Slice(const Parameters& parameters, Attributes& attributes) {
+// Input 1 holds where the slice begins along each dimension, and input 2 the steps.
+bool ReadSlice(const Parameters& parameters, Attributes& attributes) {
   attributes.steps = parameters.Integers(2);
-  return Dimensions(parameters, attributes);
+  return ReadDimensions(parameters, attributes);
 }
 
-bool Paddings(const Parameters& parameters, Attributes& attributes) {
+// Input 1 holds the paddings before and behind each dimension. Only the first are needed, since the
+// shape of the result is known.
+bool ReadPaddings(const Parameters& parameters, Attributes& attributes) {
   const auto pairs = parameters.Integers(1);
-  if (pairs.size() != 2 * parameters.Operand(0).shape.rank()) return false;
+  if (pairs.size() != 2 * parameters.Input(0).shape.rank()) return false;
   for (size_t i = 0; i < pairs.size(); i += 2) attributes.dimensions.push_back(pairs[i]);
   return true;
 }
 
-bool PaddingsAndValue(const Parameters& parameters, Attributes& attributes) {
-  const Tensor& value = parameters.Operand(2);
+bool ReadPaddingsAndValue(const Parameters& parameters, Attributes& attributes) {
+  const Tensor& value = parameters.Input(2);
   if (value.data == nullptr || value.Count() != 1) return false;
-  const Tensor real{Type::kFloat32, {1}, &attributes.padValue};
-  kernels::Compute({Op::kConvert}, {&value}, {&real});
-  return Paddings(parameters, attributes);
+  const Tensor padValue{Type::kFloat32, {1}, &attributes.padValue};
+  kernels::Compute({Op::kConvert}, {&value}, {&padValue});
+  return ReadPaddings(parameters, attributes);
 }
 
-bool LastAxis(const Parameters& parameters, Attributes&) {
+// Sets no attributes: only the last axis is supported, which is the default of Attributes::axis.
+bool CheckLastAxis(const Parameters& parameters, Attributes&) {
   const auto axes = parameters.Integers(1);
-  const auto last = static_cast<int32_t>(parameters.Operand(0).shape.rank()) - 1;
+  const auto last = static_cast<int32_t>(parameters.Input(0).shape.rank()) - 1;
   return axes.size() == 1 && (axes[0] == -1 || axes[0] == last);
 }
 
+// How the library computes an operation.
 struct Row {
   NeonOperationCode code;
   Op op;
-  Types input;   // What the first input may be; the other data have its type.
-  Types output;  // What the result may be.
-  size_t data;   // How many inputs are data; what follows them is read as parameters.
-  Reader read;
+  Types input;        // The types that the first input can have.
+  Types output;       // The types that the result can have.
+  size_t dataInputs;  // How many inputs the kernel gets. The others are read as parameters.
+  ReadFunction readParameters;
 };
 
 using Code = NeonOperationCode;
-constexpr size_t kAll = ~size_t{0};
+constexpr size_t kAll = ~size_t{0};  // for Row::dataInputs
 
 constexpr Row kRows[] = {
-    {Code::ADD, Op::kAdd, kData | kInt32, kSameAsInput, kAll, Nothing},
-    {Code::AVERAGE_POOL_2D, Op::kAveragePool, kFloat32 | kQuantised, kSameAsInput, kAll, Pool},
-    {Code::CONCATENATION, Op::kConcat, kFloat32 | kQuantised, kSameAsInput, kAll, Axis},
-    {Code::CONV_2D, Op::kConv2D, kData, kSameAsInput, kAll, Convolution},
-    {Code::DEPTHWISE_CONV_2D, Op::kDepthwiseConv2D, kData, kSameAsInput, kAll, Convolution},
-    {Code::DEPTH_TO_SPACE, Op::kDepthToSpace, kData, kSameAsInput, kAll, BlockWord},
-    {Code::DEQUANTIZE, Op::kConvert, kQuantised, kFloats, kAll, Nothing},
-    {Code::FLOOR, Op::kFloor, kFloat32, kSameAsInput, kAll, Nothing},
-    {Code::FULLY_CONNECTED, Op::kFullyConnected, kData, kSameAsInput, kAll, Nothing},
-    {Code::L2_NORMALIZATION, Op::kL2Norm, kFloat32 | kQuantised, kSameAsInput, 1, LastAxis},
-    {Code::L2_POOL_2D, Op::kL2Pool, kData, kSameAsInput, kAll, Pool},
-    {Code::LOGISTIC, Op::kSigmoid, kData, kSameAsInput, kAll, Nothing},
-    {Code::LSTM, Op::kLstm, kFloat32, kSameAsInput, kAll, Activation},
-    {Code::MAX_POOL_2D, Op::kMaxPool, kData, kSameAsInput, kAll, Pool},
-    {Code::MUL, Op::kMul, kData, kSameAsInput, kAll, Nothing},
-    {Code::RELU, Op::kRelu, kData, kSameAsInput, kAll, Nothing},
-    {Code::RELU1, Op::kRelu1, kData, kSameAsInput, kAll, Nothing},
-    {Code::RELU6, Op::kRelu6, kData, kSameAsInput, kAll, Nothing},
-    {Code::RESHAPE, Op::kReshape, kData, kSameAsInput, kAll, Nothing},
-    {Code::RESIZE_BILINEAR, Op::kResizeBilinear, kData, kSameAsInput, kAll, Resize},
-    {Code::SOFTMAX, Op::kSoftmax, kData, kSameAsInput, kAll, SoftmaxWords},
-    {Code::SPACE_TO_DEPTH, Op::kSpaceToDepth, kData, kSameAsInput, kAll, BlockWord},
-    {Code::TANH, Op::kTanh, kData, kSameAsInput, kAll, Nothing},
-    {Code::BATCH_TO_SPACE_ND, Op::kBatchToSpace, kData, kSameAsInput, 1, BlockOperands},
-    {Code::DIV, Op::kDiv, kData, kSameAsInput, kAll, Nothing},
-    {Code::MEAN, Op::kMean, kData, kSameAsInput, 1, Dimensions},
-    {Code::PAD, Op::kPad, kData, kSameAsInput, 1, Paddings},
-    {Code::SPACE_TO_BATCH_ND, Op::kSpaceToBatch, kData, kSameAsInput, 1, BlockOperands},
-    {Code::STRIDED_SLICE, Op::kStridedSlice, kData, kSameAsInput, 1, Slice},
-    {Code::SUB, Op::kSub, kData | kInt32, kSameAsInput, kAll, Nothing},
-    {Code::TRANSPOSE, Op::kTranspose, kData, kSameAsInput, 1, Dimensions},
-    {Code::ABS, Op::kAbs, kFloats, kSameAsInput, kAll, Nothing},
-    {Code::ARGMAX, Op::kArgMax, kData, kInt32, kAll, Axis},
-    {Code::ARGMIN, Op::kArgMin, kData, kInt32, kAll, Axis},
-    {Code::EQUAL, Op::kEqual, kData | kInt32 | kBoolean, kBoolean, kAll, Nothing},
-    {Code::GREATER, Op::kGreater, kData | kInt32 | kBoolean, kBoolean, kAll, Nothing},
-    {Code::GREATER_EQUAL, Op::kGreaterEqual, kData | kInt32 | kBoolean, kBoolean, kAll, Nothing},
-    {Code::GROUPED_CONV_2D, Op::kConv2D, kData, kSameAsInput, kAll, GroupedConvolution},
-    {Code::NEON_INSTANCE_NORMALIZATION, Op::kInstanceNorm, kFloat32, kSameAsInput, kAll, Epsilon},
-    {Code::LESS, Op::kLess, kData | kInt32 | kBoolean, kBoolean, kAll, Nothing},
-    {Code::LESS_EQUAL, Op::kLessEqual, kData | kInt32 | kBoolean, kBoolean, kAll, Nothing},
-    {Code::LOGICAL_AND, Op::kLogicalAnd, kBoolean, kBoolean, kAll, Nothing},
-    {Code::LOGICAL_NOT, Op::kLogicalNot, kBoolean, kBoolean, kAll, Nothing},
-    {Code::LOGICAL_OR, Op::kLogicalOr, kBoolean, kBoolean, kAll, Nothing},
-    {Code::MAXIMUM, Op::kMaximum, kData, kSameAsInput, kAll, Nothing},
-    {Code::MINIMUM, Op::kMinimum, kData, kSameAsInput, kAll, Nothing},
-    {Code::NEG, Op::kNeg, kFloats, kSameAsInput, kAll, Nothing},
-    {Code::NOT_EQUAL, Op::kNotEqual, kData | kInt32 | kBoolean, kBoolean, kAll, Nothing},
-    {Code::PAD_V2, Op::kPad, kData, kSameAsInput, 1, PaddingsAndValue},
-    {Code::PRELU, Op::kPRelu, kData, kSameAsInput, kAll, Nothing},
-    {Code::QUANTIZE, Op::kConvert, kFloats, kQuantised, kAll, Nothing},
-    {Code::QUANTIZED_16BIT_LSTM, Op::kQuantizedLstm, kUInt8, kInt16, kAll, Nothing},
-    {Code::RSQRT, Op::kRsqrt, kFloats, kSameAsInput, kAll, Nothing},
-    {Code::SQRT, Op::kSqrt, kFloats, kSameAsInput, kAll, Nothing},
-    {Code::TRANSPOSE_CONV_2D, Op::kTransposeConv2D, kData, kSameAsInput, kAll, Convolution},
-    {Code::RESIZE_NEAREST_NEIGHBOR, Op::kResizeNearest, kData, kSameAsInput, kAll, Resize},
-    {Code::ELU, Op::kElu, kFloats, kSameAsInput, kAll, Alpha},
-    {Code::HARD_SWISH, Op::kHardSwish, kData, kSameAsInput, kAll, Nothing},
-    {Code::REQUANTIZE, Op::kConvert, kUInt8, kSameAsInput, kAll, Nothing},
+    {Code::ADD, Op::kAdd, kReal | kInt32, kSameAsInput, kAll, ReadNothing},
+    {Code::AVERAGE_POOL_2D, Op::kAveragePool, kFloat32 | kQuantised, kSameAsInput, kAll, ReadPool},
+    {Code::CONCATENATION, Op::kConcat, kFloat32 | kQuantised, kSameAsInput, kAll, ReadAxis},
+    {Code::CONV_2D, Op::kConv2D, kReal, kSameAsInput, kAll, ReadConvolution},
+    {Code::DEPTHWISE_CONV_2D, Op::kDepthwiseConv2D, kReal, kSameAsInput, kAll, ReadConvolution},
+    {Code::DEPTH_TO_SPACE, Op::kDepthToSpace, kReal, kSameAsInput, kAll, ReadSquareBlock},
+    {Code::DEQUANTIZE, Op::kConvert, kQuantised, kFloats, kAll, ReadNothing},
+    {Code::FLOOR, Op::kFloor, kFloat32, kSameAsInput, kAll, ReadNothing},
+    {Code::FULLY_CONNECTED, Op::kFullyConnected, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::L2_NORMALIZATION, Op::kL2Norm, kFloat32 | kQuantised, kSameAsInput, 1, CheckLastAxis},
+    {Code::L2_POOL_2D, Op::kL2Pool, kReal, kSameAsInput, kAll, ReadPool},
+    {Code::LOGISTIC, Op::kSigmoid, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::LSTM, Op::kLstm, kFloat32, kSameAsInput, kAll, ReadActivation},
+    {Code::MAX_POOL_2D, Op::kMaxPool, kReal, kSameAsInput, kAll, ReadPool},
+    {Code::MUL, Op::kMul, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::RELU, Op::kRelu, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::RELU1, Op::kRelu1, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::RELU6, Op::kRelu6, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::RESHAPE, Op::kReshape, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::RESIZE_BILINEAR, Op::kResizeBilinear, kReal, kSameAsInput, kAll, CheckResize},
+    {Code::SOFTMAX, Op::kSoftmax, kReal, kSameAsInput, kAll, ReadSoftmax},
+    {Code::SPACE_TO_DEPTH, Op::kSpaceToDepth, kReal, kSameAsInput, kAll, ReadSquareBlock},
+    {Code::TANH, Op::kTanh, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::BATCH_TO_SPACE_ND, Op::kBatchToSpace, kReal, kSameAsInput, 1, ReadBlockAndPadding},
+    {Code::DIV, Op::kDiv, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::MEAN, Op::kMean, kReal, kSameAsInput, 1, ReadDimensions},
+    {Code::PAD, Op::kPad, kReal, kSameAsInput, 1, ReadPaddings},
+    {Code::SPACE_TO_BATCH_ND, Op::kSpaceToBatch, kReal, kSameAsInput, 1, ReadBlockAndPadding},
+    {Code::STRIDED_SLICE, Op::kStridedSlice, kReal, kSameAsInput, 1, ReadSlice},
+    {Code::SUB, Op::kSub, kReal | kInt32, kSameAsInput, kAll, ReadNothing},
+    {Code::TRANSPOSE, Op::kTranspose, kReal, kSameAsInput, 1, ReadDimensions},
+    {Code::ABS, Op::kAbs, kFloats, kSameAsInput, kAll, ReadNothing},
+    {Code::ARGMAX, Op::kArgMax, kReal, kInt32, kAll, ReadAxis},
+    {Code::ARGMIN, Op::kArgMin, kReal, kInt32, kAll, ReadAxis},
+    {Code::EQUAL, Op::kEqual, kComparable, kBoolean, kAll, ReadNothing},
+    {Code::GREATER, Op::kGreater, kComparable, kBoolean, kAll, ReadNothing},
+    {Code::GREATER_EQUAL, Op::kGreaterEqual, kComparable, kBoolean, kAll, ReadNothing},
+    {Code::GROUPED_CONV_2D, Op::kConv2D, kReal, kSameAsInput, kAll, ReadGroupedConvolution},
+    {Code::NEON_INSTANCE_NORMALIZATION, Op::kInstanceNorm, kFloat32, kSameAsInput, kAll,
+     ReadEpsilon},
+    {Code::LESS, Op::kLess, kComparable, kBoolean, kAll, ReadNothing},
+    {Code::LESS_EQUAL, Op::kLessEqual, kComparable, kBoolean, kAll, ReadNothing},
+    {Code::LOGICAL_AND, Op::kLogicalAnd, kBoolean, kBoolean, kAll, ReadNothing},
+    {Code::LOGICAL_NOT, Op::kLogicalNot, kBoolean, kBoolean, kAll, ReadNothing},
+    {Code::LOGICAL_OR, Op::kLogicalOr, kBoolean, kBoolean, kAll, ReadNothing},
+    {Code::MAXIMUM, Op::kMaximum, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::MINIMUM, Op::kMinimum, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::NEG, Op::kNeg, kFloats, kSameAsInput, kAll, ReadNothing},
+    {Code::NOT_EQUAL, Op::kNotEqual, kComparable, kBoolean, kAll, ReadNothing},
+    {Code::PAD_V2, Op::kPad, kReal, kSameAsInput, 1, ReadPaddingsAndValue},
+    {Code::PRELU, Op::kPRelu, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::QUANTIZE, Op::kConvert, kFloats, kQuantised, kAll, ReadNothing},
+    {Code::QUANTIZED_16BIT_LSTM, Op::kQuantizedLstm, kUInt8, kInt16, kAll, ReadNothing},
+    {Code::RSQRT, Op::kRsqrt, kFloats, kSameAsInput, kAll, ReadNothing},
+    {Code::SQRT, Op::kSqrt, kFloats, kSameAsInput, kAll, ReadNothing},
+    {Code::TRANSPOSE_CONV_2D, Op::kTransposeConv2D, kReal, kSameAsInput, kAll, ReadConvolution},
+    {Code::RESIZE_NEAREST_NEIGHBOR, Op::kResizeNearest, kReal, kSameAsInput, kAll, CheckResize},
+    {Code::ELU, Op::kElu, kFloats, kSameAsInput, kAll, ReadAlpha},
+    {Code::HARD_SWISH, Op::kHardSwish, kReal, kSameAsInput, kAll, ReadNothing},
+    {Code::REQUANTIZE, Op::kConvert, kUInt8, kSameAsInput, kAll, ReadNothing},
 };
 
 const Row* FindRow(NeonOperationCode code) {
@@ -308,26 +321,32 @@ const Row* FindRow(NeonOperationCode code) {
   return row != std::end(kRows) ? row : nullptr;
 }
 
-// The types that input i may have when the first one has `data`.
-Types InputTypes(const Row& row, size_t i, Types data) {
+// Returns the types that input i can have if the first input has type `data`.
+Types GetInputTypes(const Row& row, size_t i, Types data) {
   if (i == 0) return row.input;
-  if (i >= row.data) return row.code == Code::PAD_V2 && i == 2 ? data : kInt32;
-  const bool quantised = (data & kQuantised) != 0;
+  if (i >= row.dataInputs) {
+    const bool isPadValue = row.code == Code::PAD_V2 && i == 2;
+    return isPadValue ? data : kInt32;
+  }
+  const bool isQuantised = (data & kQuantised) != 0;
   switch (row.op) {
     case Op::kConv2D:
     case Op::kDepthwiseConv2D:
     case Op::kTransposeConv2D:
     case Op::kFullyConnected:
-      if (i == 2) return quantised ? kInt32 : data;
-      return quantised ? data | kSymmetric : data;
-    case Op::kQuantizedLstm:
-      return i == 13 ? kInt16 : i >= 9 && i < 13 ? kInt32 : data;
+      if (i == kernels::kBias) return isQuantised ? kInt32 : data;
+      return isQuantised ? data | kSymmetric : data;
+    case Op::kQuantizedLstm: {
+      constexpr size_t kFirstBias = 9, kCellState = 13;  // the biases lie before the cell state
+      return i == kCellState ? kInt16 : i >= kFirstBias && i < kCellState ? kInt32 : data;
+    }
     default:
       return data;
   }
 }
 
-Types OutputTypes(const Row& row, size_t i, Types data) {
+// Returns the types that result i can have if the first input has type `data`.
+Types GetOutputTypes(const Row& row, size_t i, Types data) {
   if (row.op == Op::kQuantizedLstm && i == 1) return kUInt8;
   return row.output == kSameAsInput ? data : row.output;
 }
@@ -342,23 +361,24 @@ bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
       (info->inputs != kAnyCount && inputs.size() != info->inputs)) {
     return false;
   }
-  const Types data = TypesOf(AsTensor(inputs[0].dataType));
+  const Types data = TypesOf(ToTensorType(inputs[0].dataType));
   const auto fits = [](const NeonTensorDesc& tensor, Types types) {
-    return tensor.rank <= kernels::kMaxRank && (TypesOf(AsTensor(tensor.dataType)) & types) != 0;
+    return tensor.rank <= kernels::kMaxRank &&
+           (TypesOf(ToTensorType(tensor.dataType)) & types) != 0;
   };
   for (size_t i = 0; i < inputs.size(); ++i) {
-    const bool absent = row->op == Op::kLstm && inputs[i].dataType == NeonDataType::NONE;
-    if (!absent && !fits(inputs[i], InputTypes(*row, i, data))) return false;
+    const bool isAbsent = row->op == Op::kLstm && inputs[i].dataType == NeonDataType::NONE;
+    if (!isAbsent && !fits(inputs[i], GetInputTypes(*row, i, data))) return false;
   }
   for (size_t i = 0; i < outputs.size(); ++i) {
-    if (!fits(outputs[i], OutputTypes(*row, i, data))) return false;
+    if (!fits(outputs[i], GetOutputTypes(*row, i, data))) return false;
   }
   return true;
 }
 
 GraphReader::GraphReader(std::span<const NeonTensorDesc> tensors) : tensors_(tensors) {}
 
-std::optional<size_t> GraphReader::Find(uint64_t id) const {
+std::optional<size_t> GraphReader::FindTensor(uint64_t id) const {
   const auto found = indexes_.find(id);
   return found != indexes_.end() ? std::optional(found->second) : std::nullopt;
 }
@@ -391,15 +411,16 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
   if (record.rank > kernels::kMaxRank) return refuse("its rank is above 6");
   if (record.lifetime > NeonLifetime::CONSTANT) return refuse("its lifetime is unknown");
 
-  Graph::Value value{{KernelType(record.dataType)}, static_cast<Graph::Role>(record.lifetime)};
+  Graph::Value value{{ToKernelType(record.dataType)}, static_cast<Graph::Role>(record.lifetime)};
   Tensor& tensor = value.tensor;
-  constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
+  constexpr int64_t kMaxCount = std::numeric_limits<int32_t>::max();
   int64_t count = 1;
   for (uint32_t i = 0; i < record.rank; ++i) {
-    count *= std::min<int64_t>(record.dims[i], kMost + 1);
-    if (count > kMost) return refuse("it is too large");
+    count *= std::min<int64_t>(record.dims[i], kMaxCount + 1);  // can't overflow
+    if (count > kMaxCount) return refuse("it is too large");
     tensor.shape.Append(static_cast<int32_t>(record.dims[i]));
   }
+
   if (record.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL) {
     if (record.scalesSize == 0 || record.scales == nullptr) return refuse("it has no scales");
     tensor.scales = {record.scales, record.scalesSize};
@@ -407,29 +428,31 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
     tensor.scale = record.scale;
     tensor.zeroPoint = record.zeroPoint;
   }
+
   if (value.role == Graph::Role::kConstant) {
     tensor.data = reinterpret_cast<void*>(static_cast<uintptr_t>(record.memoryId));
     if (tensor.data == nullptr) return refuse("its data are missing");
     if (record.memoryId % kernels::SizeOf(tensor.type) != 0) {
       std::vector<int32_t> aligned(tensor.Bytes() / sizeof(int32_t) + 1);
       std::memcpy(aligned.data(), tensor.data, tensor.Bytes());
-      tensor.data = Keep(std::move(aligned));
+      tensor.data = KeepConstant(std::move(aligned));
     }
   }
   graph_.values.push_back(value);
   return true;
 }
 
-void* GraphReader::Keep(std::vector<int32_t> data) {
+// Returns where the data lie from now on, for as long as this reader exists.
+void* GraphReader::KeepConstant(std::vector<int32_t> data) {
   return constants_.emplace_back(std::move(data)).data();
 }
 
 bool GraphReader::ReadOperation(const NeonOperation& operation, std::string& problem) {
   std::vector<NeonTensorDesc> inputs, outputs;
-  std::vector<size_t> indexes;
+  std::vector<size_t> indexes;  // of the inputs, then of the outputs, in the graph
   const auto collect = [&](uint32_t count, const uint64_t* ids, auto& records) {
     for (uint32_t i = 0; i < count; ++i) {
-      const std::optional<size_t> index = Find(ids[i]);
+      const std::optional<size_t> index = FindTensor(ids[i]);
       if (!index) {
         problem = fmt::format("tensor {} isn't described", ids[i]);
         return false;
@@ -447,49 +470,61 @@ bool GraphReader::ReadOperation(const NeonOperation& operation, std::string& pro
     problem = "there is no kernel for operands like these";
     return false;
   }
+
   const Row& row = *FindRow(operation.code);
   Graph::Node node;
   node.operation.op = row.op;
-  if (!row.read(Parameters(*this, operation), node.operation.attributes)) {
+  if (!row.readParameters(Parameters(*this, operation), node.operation.attributes)) {
     problem = "its parameters make no sense";
     return false;
   }
-  for (size_t i = 0; i < std::min(inputs.size(), row.data); ++i) {
-    const bool absent = inputs[i].dataType == NeonDataType::NONE;
-    node.inputs.push_back(absent ? Graph::kAbsent : indexes[i]);
+  for (size_t i = 0; i < std::min(inputs.size(), row.dataInputs); ++i) {
+    const bool isAbsent = inputs[i].dataType == NeonDataType::NONE;
+    node.inputs.push_back(isAbsent ? Graph::kAbsent : indexes[i]);
   }
   node.outputs.assign(indexes.begin() + inputs.size(), indexes.end());
-  if (kernels::XnnOperator::Packs(row.op)) {
+
+  if (kernels::XnnOperator::PacksFilter(row.op)) {
+    // The dimension of the filter that its output channels lie along.
     const uint32_t outputDimension = row.op == Op::kDepthwiseConv2D ? 3 : 0;
-    if (inputs[1].scalesSize > 0 && inputs[1].channelDim != outputDimension) {
+    const NeonTensorDesc& filter = inputs[kernels::kFilter];
+    if (filter.scalesSize > 0 && filter.channelDim != outputDimension) {
       problem = "its filter has its scales along the wrong dimension";
       return false;
     }
-    ScaleBias(node, inputs[2].scale);
+    ConvertBias(node, inputs[kernels::kBias].scale);
   }
   graph_.nodes.push_back(std::move(node));
   return true;
 }
 
-// The kernels want a quantised bias in the scale of the products that it is added to. One that was
-// given in another is converted; where each channel has a scale, the bias's own means nothing.
-void GraphReader::ScaleBias(Graph::Node& node, float scale) {
-  const Tensor& filter = graph_.values[node.inputs[1]].tensor;
-  const Graph::Value& bias = graph_.values[node.inputs[2]];
-  const float wanted = graph_.values[node.inputs[0]].tensor.scale * filter.scale;
+// Converts a quantised bias whose record has another scale than the kernels expect: that of the
+// products that it is added to. If the filter has a scale for each channel, the scale in the bias's
+// record means nothing, and the bias stays as it is.
+void GraphReader::ConvertBias(Graph::Node& node, float scale) {
+  const Tensor& filter = graph_.values[node.inputs[kernels::kFilter]].tensor;
+  const Graph::Value& bias = graph_.values[node.inputs[kernels::kBias]];
+  const float expectedScale = graph_.values[node.inputs[0]].tensor.scale * filter.scale;
+  constexpr float kTolerance = 1e-5f;  // a smaller difference only comes from rounding
   if (bias.tensor.type != Type::kInt32 || bias.role != Graph::Role::kConstant ||
-      !filter.scales.empty() || !(scale > 0) || !(std::abs(scale - wanted) > 1e-5f * wanted)) {
+      !filter.scales.empty() || !(scale > 0) ||
+      !(std::abs(scale - expectedScale) > kTolerance * expectedScale)) {
     return;
   }
+
   std::vector<int32_t> values(bias.tensor.As<int32_t>(),
                               bias.tensor.As<int32_t>() + bias.tensor.Count());
+  using Limits = std::numeric_limits<int32_t>;
   for (int32_t& value : values) {
-    const double scaled = static_cast<double>(value) * scale / wanted;
-    value = static_cast<int32_t>(std::lrint(std::clamp(scaled, -2147483648.0, 2147483647.0)));
+    const double converted = static_cast<double>(value) * scale / expectedScale;
+    value = static_cast<int32_t>(
+        std::lrint(std::clamp<double>(converted, Limits::min(), Limits::max())));
   }
+
+  // Another operation may use the same bias with other scales, so this one gets its own.
   Graph::Value copy = bias;
-  copy.tensor.data = Keep(std::move(values));
-  node.inputs[2] = graph_.values.size();
+  copy.tensor.data = KeepConstant(std::move(values));
+  node.inputs[kernels::kBias] = graph_.values.size();
   graph_.values.push_back(copy);
 }
 

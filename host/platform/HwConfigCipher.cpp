@@ -1,4 +1,4 @@
 #include "common/Platform.h"
 
-// On a Linux machine the configuration is plain text from the start.
+// On a phone the configuration file is encrypted. On a Linux machine it is plain text already.
 extern "C" int decipherHwConfig(char*, size_t) { return 1; }

@@ -1,3 +1,5 @@
+// The log of a Linux machine: texts go to the error stream, and are kept for tests.
+
 #include <cstdio>
 #include <deque>
 #include <mutex>
@@ -9,7 +11,7 @@
 namespace quiren::host {
 namespace {
 
-constexpr size_t kKeptRecords = 1000;
+constexpr size_t kMaxRecords = 1000;  // for tests; older ones are dropped
 
 struct Log {
   std::mutex mutex;
@@ -17,10 +19,13 @@ struct Log {
 };
 
 Log& GetLog() {
-  static auto* log = new Log;  // never destroyed: other static objects log while they go
+  // Never deleted, since destructors of static objects may still log.
+  static auto* log = new Log;
   return *log;
 }
-[[maybe_unused]] Log& early = GetLog();  // whoever logs first may have no memory
+// Creates the log when the library is loaded: the first text could tell that there is no memory
+// left.
+[[maybe_unused]] Log& createdEarly = GetLog();
 
 }  // namespace
 
@@ -45,10 +50,11 @@ extern "C" int __android_log_write(int priority, const char* tag, const char* te
   std::lock_guard lock(log.mutex);
   try {
     log.records.push_back({priority, tag, text});
-    if (log.records.size() > quiren::host::kKeptRecords) log.records.pop_front();
-  } catch (const std::bad_alloc&) {  // which may be what the text tells of
+    if (log.records.size() > quiren::host::kMaxRecords) log.records.pop_front();
+  } catch (const std::bad_alloc&) {
+    // Without memory, the text isn't kept for tests but still printed below.
   }
-  constexpr int kInfo = 4;
+  constexpr int kInfo = 4;  // the priority of informational texts; debug texts have a lower one
   if (priority >= kInfo) std::fprintf(stderr, "%s: %s\n", tag, text);
   return 1;
 }

@@ -11,10 +11,11 @@ struct LogRecord {
   std::string text;
 };
 
-// The last records written to the log, oldest first, and an empty log afterwards: for tests.
+// Returns the last records that were written to the log, oldest first, and removes them from it.
+// Tests check with this what was logged.
 std::vector<LogRecord> TakeLogRecords();
 
-// The texts of TakeLogRecords alone.
+// Like TakeLogRecords, but returns only the texts.
 std::vector<std::string> TakeLogTexts();
 
 }  // namespace quiren::host

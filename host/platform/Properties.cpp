@@ -10,6 +10,7 @@
 #include "common/Platform.h"
 #include "host/platform/StandInLog.h"
 
+// The handle that __system_property_find returns.
 struct prop_info {
   std::string name;
   bool operator<(const prop_info& other) const { return name < other.name; }
@@ -20,8 +21,8 @@ namespace {
 
 struct Properties {
   std::mutex mutex;
-  std::map<std::string, std::string> values;
-  std::set<prop_info> found;  // grows only: callers may keep what was found
+  std::map<std::string, std::string> values;  // set by SetSystemProperty
+  std::set<prop_info> handles;  // handles stay valid forever, so they are never removed
 };
 
 Properties& GetProperties() {
@@ -29,14 +30,16 @@ Properties& GetProperties() {
   return *properties;
 }
 
-std::optional<std::string> Read(Properties& properties, const std::string& name) {
+// Returns the property's value, or std::nullopt if there is no such property.
+std::optional<std::string> ReadProperty(Properties& properties, const std::string& name) {
   const auto it = properties.values.find(name);
   if (it != properties.values.end()) return it->second;
   const char* path = std::getenv("QUIREN_HOST_PROPERTIES");
   if (!path) return std::nullopt;
   std::ifstream file(path);
   if (!file) {
-    [[maybe_unused]] static const bool isTold =
+    // A static variable is initialised only once, so this is logged only once.
+    [[maybe_unused]] static const bool isLogged =
         (LogError("properties", "QUIREN_HOST_PROPERTIES: can't read {}", path), true);
   }
   for (std::string line; std::getline(file, line);) {
@@ -66,8 +69,8 @@ using quiren::host::GetProperties;
 extern "C" const prop_info* __system_property_find(const char* name) {
   auto& properties = GetProperties();
   std::lock_guard lock(properties.mutex);
-  if (!quiren::host::Read(properties, name)) return nullptr;
-  return &*properties.found.insert({name}).first;
+  if (!quiren::host::ReadProperty(properties, name)) return nullptr;
+  return &*properties.handles.insert({name}).first;
 }
 
 extern "C" void __system_property_read_callback(const prop_info* info,
@@ -78,7 +81,7 @@ extern "C" void __system_property_read_callback(const prop_info* info,
   {
     auto& properties = GetProperties();
     std::lock_guard lock(properties.mutex);
-    value = quiren::host::Read(properties, info->name).value_or("");
+    value = quiren::host::ReadProperty(properties, info->name).value_or("");
   }
-  callback(cookie, info->name.c_str(), value.c_str(), 0);
+  callback(cookie, info->name.c_str(), value.c_str(), /*serial=*/0);
 }

@@ -4,12 +4,13 @@
 
 namespace quiren::host {
 
-// System properties on a Linux machine: what tests set here, else the lines "name=value" of the
-// file that the environment variable QUIREN_HOST_PROPERTIES names. Both are read again at each
-// call.
+// A phone has system properties, which are settings with a name. On a Linux machine their values
+// come from these functions, which are for tests, or otherwise from a file with lines "name=value".
+// The environment variable QUIREN_HOST_PROPERTIES names the file. It is read each time that a
+// property is.
 void SetSystemProperty(const std::string& name, const std::string& value);
 
-// Forgets what was set with SetSystemProperty.
+// Removes all properties that SetSystemProperty has set.
 void ResetSystemProperties();
 
 }  // namespace quiren::host

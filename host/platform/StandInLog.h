@@ -9,18 +9,20 @@
 
 namespace quiren::host {
 
-// What a stand-in has to say about a call, under the name of its library.
+// Logs what is wrong with a call to a stand-in. `library` is the name of the library that the
+// stand-in replaces.
 template <class... Args>
 void LogError(const char* library, fmt::format_string<Args...> format, Args&&... args) {
   constexpr int kErrorPriority = 6;
-  fmt::memory_buffer text;  // there may be no memory
+  fmt::memory_buffer text;  // needs no allocation for a short text, since memory may have run out
   fmt::format_to(fmt::appender(text), "ERROR: ");
   fmt::format_to(fmt::appender(text), format, std::forward<Args>(args)...);
   text.push_back('\0');
   __android_log_write(kErrorPriority, library, text.data());
 }
 
-// Runs an entry point's body; what it throws, running out of memory above all, becomes `failure`.
+// Calls the body of a library's entry point and returns its result. If it throws an exception, for
+// example because memory has run out, logs that and returns `failure`: callers in C can't catch it.
 template <class Result, class F>
 Result Guard(const char* library, Result failure, F&& body) {
   try {

@@ -12,11 +12,12 @@ namespace {
 
 struct Engines {
   std::mutex mutex;
-  std::map<EngineType, Engine*> loaded;
-  std::map<EngineType, Engine*> set;
+  std::map<EngineType, Engine*> loaded;  // from their libraries
+  std::map<EngineType, Engine*> set;     // by tests; these come first
 };
 
-// Never destroyed: a runtime may end later.
+// Never destroyed, because a runtime may still use engines while the process destroys static
+// objects.
 Engines& GetEngines() {
   static Engines& engines = *new Engines;
   return engines;
@@ -35,7 +36,8 @@ Engine* Load(EngineType type) {
     LogError("soc", "there is no accelerator of type {}", static_cast<uint32_t>(type));
     return nullptr;
   }
-  // Found beside this library, which has $ORIGIN for a run path.
+  // The engine's library lies beside this one. dlopen finds it there because this library's run
+  // path is $ORIGIN.
   void* library = dlopen(file->second, RTLD_NOW | RTLD_LOCAL);
   void* entry = library ? dlsym(library, "quirenEngine") : nullptr;
   if (!entry) {

@@ -15,21 +15,25 @@
 
 namespace quiren::host::soc {
 
-// Takes only as much as is touched.
+// Maps zeroed memory. The system provides a page only when it is touched. Returns MAP_FAILED if
+// there is no room.
 static void* MapMemory(uint64_t size) {
   if (!std::in_range<size_t>(size)) return MAP_FAILED;
   return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE,
               -1, 0);
 }
 
-// Device, number and size: a file that has grown is another one.
+// Identifies a file by its device, inode and size. The size counts because a file that has grown
+// needs a larger DeviceView.
 using FileId = std::tuple<dev_t, ino_t, off_t>;
 
-static FileId GetId(const struct stat& status) {
+static FileId GetFileId(const struct stat& status) {
   return {status.st_dev, status.st_ino, status.st_size};
 }
 
-// All imports of a file share one.
+// The accelerators' copy of a block that the host caches. On a chip, host and accelerators only see
+// what the other side has written once the cache was flushed or invalidated; here, once
+// `Synchronize` was called. All imports of a file share one copy.
 struct DeviceView {
   explicit DeviceView(uint64_t bytes, const FileId& imported = {})
       : file(imported), size(bytes), memory(static_cast<uint8_t*>(MapMemory(2 * size))) {
@@ -37,39 +41,47 @@ struct DeviceView {
   }
   ~DeviceView() { munmap(memory, 2 * size); }
 
-  // Whole lines go over, and only those that have been written.
+  // Copies what the host has written since the last call to the accelerators, or the other way
+  // round. It only copies cache lines that differ, so that what the other side has written next to
+  // them stays.
   void Synchronize(uint8_t* host, bool toDevice) {
-    constexpr uint64_t kLine = 64;
+    constexpr uint64_t kCacheLine = 64;
     const std::lock_guard lock(mutex);
-    for (uint64_t i = 0; i < size; i += kLine) {
-      uint8_t *const known = memory + size + i, *const from = (toDevice ? host : memory) + i;
-      const size_t bytes = std::min(kLine, size - i);
-      if (std::memcmp(known, from, bytes) == 0) continue;
-      std::memcpy(known, from, bytes);
-      std::memcpy((toDevice ? memory : host) + i, known, bytes);
+    for (uint64_t i = 0; i < size; i += kCacheLine) {
+      uint8_t *const lastSeen = memory + size + i, *const from = (toDevice ? host : memory) + i;
+      const size_t bytes = std::min(kCacheLine, size - i);
+      if (std::memcmp(lastSeen, from, bytes) == 0) continue;
+      std::memcpy(lastSeen, from, bytes);
+      std::memcpy((toDevice ? memory : host) + i, lastSeen, bytes);
     }
   }
 
   const FileId file;
   const uint64_t size;
-  uint8_t* const memory;  // and behind it, what both sides have seen last
+  // What the accelerators see, and behind it, `size` bytes further on, the contents when the two
+  // sides were last synchronized.
+  uint8_t* const memory;
   std::mutex mutex;
 };
 
 namespace {
 
 constexpr uint64_t kPage = 4096;
-// Nothing lies below: an offset that was never made an address leads nowhere.
+// No block lies below. So an offset that a command should have turned into an address, but hasn't,
+// leads nowhere.
 constexpr uint64_t kFirstAddress = uint64_t{1} << 28;
 constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
 
+// All blocks, by device address and by host address.
 class AddressSpace {
  public:
-  // Takes the mapping over, or unmaps it when there is no room.
+  // Makes a block of a mapping, which may be MAP_FAILED. Unmaps it if there is no device address
+  // left for it.
   Block Add(void* memory, uint64_t size, std::shared_ptr<DeviceView> view) {
     if (memory == MAP_FAILED) return {};
     const std::lock_guard lock(mutex_);
-    // Goes on behind the newest block, so that an address stays unused for long after its release.
+    // Goes on behind the newest block. So an address isn't given out again soon after its release,
+    // and a stale one is noticed.
     uint64_t address = FindRoom(next_, size);
     if (address == 0) address = FindRoom(kFirstAddress, size);
     if (address == 0) {
@@ -81,7 +93,7 @@ class AddressSpace {
                          std::move(view)};
     byAddress_.emplace(block.address, block);
     byHost_.emplace(block.host, block);
-    next_ = GetEnd(block);
+    next_ = GetNextAddress(block);
     return block;
   }
 
@@ -102,7 +114,8 @@ class AddressSpace {
     return bytes;
   }
 
-  // The key is a host address, a device address or a file.
+  // Returns the block that `key` leads to: a host address, a device address or a file. The block
+  // for a device address may end before it.
   template <class Key>
   Block Find(const Key& key) {
     const std::shared_lock lock(mutex_);
@@ -110,33 +123,33 @@ class AddressSpace {
     return block ? *block : Block();
   }
 
-  // Nobody releases the block meanwhile.
   template <class Key>
   bool Synchronize(const Key& key, bool toDevice) {
-    const std::shared_lock lock(mutex_);
+    const std::shared_lock lock(mutex_);  // held to the end, so that the block isn't released
     const Block* block = Search(key);
     if (block && block->view) block->view->Synchronize(block->host, toDevice);
     return block != nullptr;
   }
 
  private:
-  // Where the next block may begin: behind an unused page.
-  static uint64_t GetEnd(const Block& block) {
+  // Returns where the next block may begin: behind this one and an unused page.
+  static uint64_t GetNextAddress(const Block& block) {
     return (block.address + block.size + kPage - 1) / kPage * kPage + kPage;
   }
 
-  // 0 when there is none from `start` on.
+  // Returns the first address from `start` on where `size` bytes and an unused page fit, or 0 if
+  // there is none.
   uint64_t FindRoom(uint64_t start, uint64_t size) const {
     if (start >= kEndOfAddresses) return 0;
     for (auto next = byAddress_.lower_bound(static_cast<uint32_t>(start));; ++next) {
       const uint64_t end = next == byAddress_.end() ? kEndOfAddresses : next->first;
       if (start + size + kPage <= end) return start;
       if (next == byAddress_.end()) return 0;
-      start = GetEnd(next->second);
+      start = GetNextAddress(next->second);
     }
   }
 
-  // The last one that doesn't begin behind the key.
+  // Returns the last block that begins at `key` or before, or nullptr. It may end before `key`.
   template <class Key>
   static const Block* FindBefore(const std::map<Key, Block>& blocks, Key key) {
     const auto behind = blocks.upper_bound(key);
@@ -158,19 +171,21 @@ class AddressSpace {
   std::shared_mutex mutex_;
   std::map<uint32_t, Block> byAddress_;
   std::map<const uint8_t*, Block> byHost_;
-  uint64_t next_ = kFirstAddress;
+  uint64_t next_ = kFirstAddress;  // where the search for the next block's address begins
 };
 
-// Never destroyed: what other libraries hold may go later.
+// Never destroyed, because other libraries may still release blocks while the process destroys
+// static objects.
 AddressSpace& GetAddressSpace() {
   static AddressSpace& space = *new AddressSpace;
   return space;
 }
 
-// Else host and accelerators see at once what the other side writes.
-bool HasCaches() {
-  static const bool hasCaches = std::getenv("QUIREN_HOST_CACHES");
-  return hasCaches;
+// Whether accelerators have a DeviceView of cached blocks. Otherwise host and accelerators see at
+// once what the other side writes.
+bool SimulatesCaches() {
+  static const bool simulatesCaches = std::getenv("QUIREN_HOST_CACHES");
+  return simulatesCaches;
 }
 
 bool Covers(const Block& block, uint32_t address) {
@@ -181,7 +196,7 @@ bool Covers(const Block& block, uint32_t address) {
 
 Block Allocate(uint64_t size, bool isCached) {
   if (size == 0 || size >= kEndOfAddresses) return {};
-  auto view = isCached && HasCaches() ? std::make_shared<DeviceView>(size) : nullptr;
+  auto view = isCached && SimulatesCaches() ? std::make_shared<DeviceView>(size) : nullptr;
   return GetAddressSpace().Add(MapMemory(size), size, std::move(view));
 }
 
@@ -193,12 +208,15 @@ Block Import(int fd) {
   }
   const uint64_t size = status.st_size;
   void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
-  if (!HasCaches()) return GetAddressSpace().Add(memory, size, nullptr);
-  static std::mutex mutex;  // two may be the first to import a file
+  if (!SimulatesCaches()) return GetAddressSpace().Add(memory, size, nullptr);
+
+  // Imports share the DeviceView of their file. The mutex keeps two threads that import the same
+  // file at the same time from making one each.
+  static std::mutex mutex;
   const std::lock_guard lock(mutex);
-  std::shared_ptr<DeviceView> view = GetAddressSpace().Find(GetId(status)).view;
+  std::shared_ptr<DeviceView> view = GetAddressSpace().Find(GetFileId(status)).view;
   const bool isFirst = !view;
-  if (isFirst) view = std::make_shared<DeviceView>(size, GetId(status));
+  if (isFirst) view = std::make_shared<DeviceView>(size, GetFileId(status));
   if (isFirst && memory != MAP_FAILED) {
     view->Synchronize(static_cast<uint8_t*>(memory), /*toDevice=*/true);
   }
@@ -219,13 +237,14 @@ bool Synchronize(const void* host, bool toDevice) {
 
 void SynchronizeFile(int fd, bool toDevice) {
   struct stat status;
-  if (fstat(fd, &status) == 0) GetAddressSpace().Synchronize(GetId(status), toDevice);
+  if (fstat(fd, &status) == 0) GetAddressSpace().Synchronize(GetFileId(status), toDevice);
 }
 
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
-  const auto own =
+  // A block of the sub-command's own comes first.
+  const auto ownBlock =
       std::ranges::find_if(own_, [&](const Block& block) { return Covers(block, address); });
-  const Block block = own != own_.end() ? *own : GetAddressSpace().Find(address);
+  const Block block = ownBlock != own_.end() ? *ownBlock : GetAddressSpace().Find(address);
   const uint64_t offset = uint64_t{address} - block.address;
   if (block.host && offset <= block.size && size <= block.size - offset) {
     return (block.view ? block.view->memory : block.host) + offset;

@@ -1,6 +1,6 @@
-// The memory that the accelerators share, and the accelerators themselves: engines, each in a
-// library of its own. Whoever stands in for a driver takes its memory here, so that an address
-// means the same to all of them.
+// The memory that the simulated accelerators share, and the accelerators themselves. Each
+// accelerator is an engine, in a library of its own. All stand-ins for drivers allocate their
+// memory here, so that a device address means the same to every accelerator.
 #pragma once
 
 #include <cstdint>
@@ -14,34 +14,48 @@
 
 namespace quiren::host::soc {
 
-// Device addresses are numbers of their own. Behind each block lies a page that belongs to nobody.
-struct Block {  // host is null: there is none
-  uint8_t* host = nullptr;
-  uint32_t address = 0;
+// Memory that host and accelerators use. Its device address has nothing to do with its host
+// address. At least one unused page follows each block, so a device address just behind a block
+// leads nowhere.
+struct Block {
+  uint8_t* host = nullptr;  // nullptr if there is no such block
+  uint32_t address = 0;     // the device address
   uint64_t size = 0;
-  // What the accelerators see of it. Null: the same as the host, which doesn't cache it.
+  // The accelerators' copy of the contents, if the host caches the block. nullptr if host and
+  // accelerators see the same memory.
   std::shared_ptr<struct DeviceView> view = nullptr;
 };
 
-Block Allocate(uint64_t size, bool isCached = false);  // zeroed, on pages of its own
-Block Import(int fd);                                  // the whole file, shared and cached
-// Shows the accelerators what the host has written to the block that this address lies in, or the
-// host what is there. False when there is no block.
-bool Synchronize(const void* host, bool toDevice);
-void SynchronizeFile(int fd, bool toDevice);
-void Release(const void* host);
-Block Find(const void* host);  // the block that this address lies in
-uint64_t CountBytes();         // in all blocks
+// Allocates a zeroed block on pages of its own.
+Block Allocate(uint64_t size, bool isCached = false);
+// Maps a whole file as a block that the host caches.
+Block Import(int fd);
 
-// As one sub-command sees it.
+// Shows the accelerators what the host has written to a block (`toDevice`), or the host what the
+// accelerators have written. `host` is any address in the block. Returns false if it lies in none.
+bool Synchronize(const void* host, bool toDevice);
+// Does the same for all blocks that were imported from a file.
+void SynchronizeFile(int fd, bool toDevice);
+
+// Releases the block that begins at `host`.
+void Release(const void* host);
+// Returns the block that `host` lies in.
+Block Find(const void* host);
+// Returns the size of all blocks together.
+uint64_t CountBytes();
+
+// The memory as one sub-command sees it: all blocks, some of which may be hidden by blocks that
+// only this sub-command has. The VLM is such a case: at the same device address, each context finds
+// contents of its own.
 class Memory {
  public:
   Memory() = default;
-  // Where the addresses of such a block lead to its host memory, whatever else lies there.
   explicit Memory(const Block& own) : own_{own} {}
+  // Adds a block that only this sub-command has. It hides any other block at its device address.
   void Add(const Block& own) { own_.push_back(own); }
 
-  // Null, and a line in the log, unless all of it lies in one block.
+  // Returns where the host finds the `size` bytes from a device address on, as the accelerators see
+  // them. Returns nullptr, and logs an error, unless they all lie in one block.
   uint8_t* At(uint32_t address, uint64_t size) const;
 
  private:
@@ -50,33 +64,42 @@ class Memory {
 
 enum class EngineType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };
 
-// How many wait to be taken, by sender and receiver. Hardware semaphores are {~0u, number}.
+// The signals that were sent and not taken yet: their number, by {sending core, receiving core}. A
+// hardware semaphore has the key {~0u, its number}.
 using Signals = std::map<std::pair<uint32_t, uint32_t>, uint32_t>;
 
+// A piece of work that one accelerator does in one go. Sub-commands that run side by side, and can
+// send each other signals, form a pack.
 struct SubCommand {
   EngineType type;
-  uint32_t core;                            // which one of its type in its pack
+  uint32_t core;                            // its index among those of its type in its pack
   std::vector<std::span<uint8_t>> buffers;  // in the order in which they were attached
   Memory memory;
   Signals* signals;  // shared by the pack
 };
 
-// A sub-command at work.
+// A sub-command that an engine is executing.
 class Job {
  public:
   enum class State { kDone, kWaiting, kFailed };
   virtual ~Job() = default;
-  virtual State Run() = 0;  // to its end, or to a signal that isn't there yet
+  // Executes the sub-command to its end, or until it needs a signal that isn't there yet. Then it
+  // returns kWaiting, and can be called again to go on.
+  virtual State Run() = 0;
 };
 
 class Engine {
  public:
   virtual ~Engine() = default;
-  virtual std::unique_ptr<Job> Start(const SubCommand& command) = 0;  // null: refused
+  // Returns nullptr if the engine refuses the sub-command.
+  virtual std::unique_ptr<Job> Start(const SubCommand& command) = 0;
 };
 
-Engine* FindEngine(EngineType type);              // null, and a line in the log: there is none
-void SetEngine(EngineType type, Engine* engine);  // for tests; null takes it back
+// Returns the engine for a type of accelerator, whose library is loaded when it is first needed.
+// Returns nullptr, and logs an error, if there is none.
+Engine* FindEngine(EngineType type);
+// Makes `FindEngine` return an engine of a test. nullptr restores the usual one.
+void SetEngine(EngineType type, Engine* engine);
 
 }  // namespace quiren::host::soc
 

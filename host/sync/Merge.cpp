@@ -9,7 +9,8 @@
 
 namespace {
 
-// A fence is any descriptor that becomes readable once and stays so.
+// Waits until a fence signals, and closes it. A fence is a descriptor that becomes readable when it
+// signals, and stays so.
 void WaitAndClose(int fence) {
   pollfd request = {fence, POLLIN, 0};
   while (poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
@@ -19,12 +20,14 @@ void WaitAndClose(int fence) {
 
 }  // namespace
 
-// A fence that signals when both have; -1 when there can't be one. They stay the caller's.
+// Returns a new fence that signals once `first` and `second` have signalled, or -1 if it can't be
+// made. The caller still has to close `first` and `second`.
 extern "C" __attribute__((visibility("default"))) int sync_merge(const char*, int first,
                                                                  int second) {
+  // The thread below waits for copies of the first two, and signals the third. The caller gets a
+  // copy of the third, which it may close at any time.
   int fds[] = {fcntl(first, F_DUPFD_CLOEXEC, 0), fcntl(second, F_DUPFD_CLOEXEC, 0),
                eventfd(0, EFD_CLOEXEC)};
-  // The thread needs a descriptor of its own: the caller may close the answer at any time.
   const int merged = fcntl(fds[2], F_DUPFD_CLOEXEC, 0);
   if (fds[0] >= 0 && fds[1] >= 0 && merged >= 0) {
     try {

@@ -7,14 +7,15 @@
 
 #include "host/platform/StandInLog.h"
 
-// The accelerators of a plain Linux machine: its CPU.
-static const char kDefault[] = R"({"devices": {"NEON": {"version": 1000000}}})";
+// The accelerators of a plain Linux machine: only its CPU, which is called NEON.
+static const char kDefaultConfig[] = R"({"devices": {"NEON": {"version": 1000000}}})";
 
-// The file that the environment variable QUIREN_HOST_DEVICES names, else the default. The caller
-// frees the copy.
+// Returns a description of the accelerators as JSON, and its length in `size`: the content of the
+// file that the environment variable QUIREN_HOST_DEVICES names, or the default. The caller frees
+// it. Returns nullptr if the file can't be read.
 extern "C" __attribute__((visibility("default"))) char* queryHwConfigInternal(uint32_t* size) {
   return quiren::host::Guard<char*>("utilities", nullptr, [&]() -> char* {
-    std::string text = kDefault;
+    std::string text = kDefaultConfig;
     if (const char* path = std::getenv("QUIREN_HOST_DEVICES")) {
       std::ifstream file(path);
       if (!file) {

@@ -7,23 +7,24 @@
 
 namespace quiren::gpu {
 
-// What the GPU is told to do, on a machine without one: a list of operations.
+// What a program tells the GPU to do. On a phone, the command-list library intercepts GPU commands.
+// Here there are none, and a recording is a list of operations instead.
 struct Recording {
-  // Where an input or output of the graph lay at the time.
+  // An input or output of the graph, and its memory while the operations were recorded.
   struct Port {
-    size_t value;
+    size_t value;  // its index in the graph
     const void* hostPointer;
   };
 
   kernels::Graph graph;
   std::vector<Port> ports;
-  std::vector<std::shared_ptr<const void>> constants;  // to which the graph's values point
+  std::vector<std::shared_ptr<const void>> constants;  // own the data of the graph's constants
 };
 
 enum class RecordResult { kNotRecording, kRecorded, kFailed };
 
-// By this name the wrapper finds the recorder, in the command-list library that the process has
-// loaded. There are no GPU commands to intercept, so it says itself what it does.
+// The function of the command-list library that the ArmNN wrapper hands its recordings to. It
+// returns kNotRecording unless the library was told to record.
 inline constexpr char kRecordEntryPoint[] = "VexlRecord";
 using RecordFunction = RecordResult(std::shared_ptr<const Recording> recording);
 

@@ -1,4 +1,4 @@
-// The stored form of programs. Each record lists its fields once, for writing and for reading.
+// How programs are stored. Walk visits the fields of a program, both to write and to read them.
 
 #include <algorithm>
 #include <optional>
@@ -12,8 +12,10 @@ using kernels::Graph;
 
 constexpr uint32_t kMagic = 0x6C786556;  // "Vexl"
 constexpr uint32_t kVersion = 3;
+// How deep programs may be nested. Without a limit, damaged bytes could exhaust the stack.
 constexpr int kMaxDepth = 4;
 
+// `bytes` keeps the stored data alive when a program is read, since its constants stay there.
 template <class Archive>
 void Walk(Archive& archive, VexlProgram& program,
           const std::shared_ptr<const void>& bytes = nullptr, int depth = 0) {
@@ -41,6 +43,7 @@ void Walk(Archive& archive, VexlProgram& program,
   });
 }
 
+// Returns why a program that was read can't run, or an empty text.
 std::string FindProblem(const VexlProgram& program) {
   if (program.recording) {
     const Graph& graph = program.recording->graph;
@@ -67,13 +70,13 @@ kernels::StoredBytes WriteStream(const ProgramList& programs) {
   ProgramList list = programs;
   return kernels::Store([&](kernels::Writer& writer) {
     Fields(writer, kMagic, kVersion);
-    List(writer, list, 1,
+    List(writer, list, /*least=*/1,
          [&](const std::shared_ptr<VexlProgram>& program) { Walk(writer, *program); });
   });
 }
 
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem) {
-  // The data stays in the copy.
+  // Constants stay where they are stored, so they need a copy that lives as long as the programs.
   const auto copy = std::make_shared<std::vector<std::byte>>(bytes.begin(), bytes.end());
   kernels::Reader reader(*copy);
   uint32_t magic, version;

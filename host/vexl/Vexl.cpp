@@ -1,5 +1,5 @@
-// The entry points of the command-list library. Programs are lists of operations, which run on the
-// kernels of host/kernels.
+// The entry points of the command-list library. Programs are lists of operations, and the CPU
+// computes them with host/kernels.
 
 #include <algorithm>
 #include <atomic>
@@ -15,7 +15,8 @@ namespace {
 constexpr char kLibrary[] = "vexl";
 constexpr uint32_t kSuccess = 0, kFailure = 1;
 
-// Whoever records has the process to itself.
+// What is recorded goes into the last program of `programStack`. There is no mutex, since only one
+// thread at a time may record.
 bool isRecording = false;
 ProgramList programStack;
 
@@ -24,6 +25,7 @@ uint32_t Guard(F&& body) {
   return host::Guard(kLibrary, kFailure, [&] { return body() ? kSuccess : kFailure; });
 }
 
+// Logs an error and returns false.
 template <class... Args>
 bool Refuse(fmt::format_string<Args...> format, Args&&... args) {
   host::LogError(kLibrary, format, std::forward<Args>(args)...);
@@ -35,7 +37,8 @@ void Attach(std::vector<VexlProgram::Tensor>& tensors, uint32_t index, const voi
   tensors[index].hostPointer = hostPointer;
 }
 
-// Which value of the recording each attached tensor is.
+// Finds the port of the recording that lies at the same address as each tensor, and notes its value
+// in the tensor. Returns false if there is none.
 bool FindValues(std::vector<VexlProgram::Tensor>& tensors, const Recording& recording) {
   return std::ranges::all_of(tensors, [&](VexlProgram::Tensor& tensor) {
     const auto port =
@@ -51,6 +54,7 @@ bool WriteFile(const char* path, std::span<const std::byte> bytes) {
   return file && std::fwrite(bytes.data(), 1, bytes.size(), file.get()) == bytes.size();
 }
 
+// Returns a description of a program and its children in JSON.
 std::string Describe(const VexlProgram& program) {
   std::string operations, programs;
   if (program.recording) {
@@ -79,8 +83,8 @@ void DumpJson(const VexlProgram* program, const char* path) {
 }  // namespace
 
 struct VexlHandle {
-  ProgramList tree;
-  std::atomic<bool> profiles = false;
+  ProgramList tree;                    // the root programs that were loaded
+  std::atomic<bool> profiles = false;  // whether runs measure each operation
 };
 
 struct VexlStream {
@@ -92,13 +96,14 @@ VexlProgram* VexlProgram::Find(VexlPhase wanted) const {
   return child != children.end() ? child->get() : nullptr;
 }
 
-// Makes everything ready that the other runs need.
+// Makes the networks of a program and its children, which all later runs use.
 static bool Prepare(VexlProgram& program) {
   if (program.recording && !program.network) {
     std::string problem;
     program.network = kernels::Network::Create(program.recording->graph, problem);
     if (!program.network) return Refuse("{}", problem);
-    // The network has its own copy of the constants. The rest is still good for reports.
+    // The network has its own copy of the constants. Release ours, and keep only the graph, which
+    // names the operations in descriptions and profiles.
     auto recording = std::make_shared<Recording>();
     recording->graph = program.recording->graph;
     program.recording = std::move(recording);
@@ -113,17 +118,17 @@ static bool Execute(VexlProgram& program, bool profiles) {
   return program.network->Run(program.times) || Refuse("an input or output has no memory");
 }
 
-// Operation i is called "<i>_<what it does>".
+// Returns the name of operation `i` in profiles, such as "3_Conv2D".
 static std::string NameOperation(const VexlProgram& program, size_t i) {
   return fmt::format("{}_{}", i, kernels::NameOf(program.recording->graph.nodes[i].operation.op));
 }
 
-// The program that reads the inputs, writes the outputs, and has its operations timed.
-static const VexlProgram* FindExecuted(const VexlProgram* root) {
+// Returns the program for the phase kExecute, or nullptr. It alone has inputs, outputs and times.
+static const VexlProgram* FindExecuteProgram(const VexlProgram* root) {
   return root ? root->Find(VexlPhase::kExecute) : nullptr;
 }
 
-// Found by the wrapper, see Recording.h.
+// Puts a recording into the program on top of the stack. See kRecordEntryPoint.
 extern "C" __attribute__((visibility("default"))) RecordResult VexlRecord(
     std::shared_ptr<const Recording> recording) {
   if (!isRecording) return RecordResult::kNotRecording;
@@ -249,7 +254,7 @@ uint32_t Vexl_Run(VexlHandle* handle, VexlPhase phase, VexlProgram* root) {
 uint32_t Vexl_SetHostPtr(VexlHandle*, VexlProgram* root, VexlDirection direction, uint32_t index,
                          void* data) {
   return Guard([&] {
-    const VexlProgram* program = FindExecuted(root);
+    const VexlProgram* program = FindExecuteProgram(root);
     if (!program || !program->network || !data) return false;
     const auto& tensors = program->GetTensors(direction);
     return index < tensors.size() && program->network->Bind(tensors[index].value, data);
@@ -259,7 +264,7 @@ uint32_t Vexl_SetHostPtr(VexlHandle*, VexlProgram* root, VexlDirection direction
 uint32_t Vexl_GetHostPtrSize(VexlHandle*, VexlProgram* root, VexlDirection direction,
                              uint32_t index, uint64_t* size) {
   return Guard([&] {
-    const VexlProgram* program = FindExecuted(root);
+    const VexlProgram* program = FindExecuteProgram(root);
     if (!program || !program->recording || !size) return false;
     const auto& tensors = program->GetTensors(direction);
     if (index >= tensors.size()) return false;
@@ -269,19 +274,19 @@ uint32_t Vexl_GetHostPtrSize(VexlHandle*, VexlProgram* root, VexlDirection direc
 }
 
 void Vexl_SetControl(VexlHandle* handle, VexlControl control, uint32_t value) {
-  // The other two are about the driver, which there isn't.
+  // The other two controls are for the GPU's driver, which this machine doesn't have.
   if (handle && control == VexlControl::kPerOpProfile) handle->profiles = value != 0;
 }
 
 uint32_t Vexl_GetProfiledOpSize(VexlHandle*, VexlProgram* root, uint32_t* count) {
-  const VexlProgram* program = FindExecuted(root);
+  const VexlProgram* program = FindExecuteProgram(root);
   if (!program || !count) return kFailure;
   *count = static_cast<uint32_t>(program->times.size());
   return kSuccess;
 }
 uint32_t Vexl_GetProfiledOpNameSize(VexlHandle*, VexlProgram* root, uint32_t* lengths) {
   return Guard([&] {
-    const VexlProgram* program = FindExecuted(root);
+    const VexlProgram* program = FindExecuteProgram(root);
     if (!program || !lengths) return false;
     for (size_t i = 0; i < program->times.size(); ++i) {
       lengths[i] = static_cast<uint32_t>(NameOperation(*program, i).size());
@@ -291,7 +296,7 @@ uint32_t Vexl_GetProfiledOpNameSize(VexlHandle*, VexlProgram* root, uint32_t* le
 }
 uint32_t Vexl_GetProfiledOpResult(VexlHandle*, VexlProgram* root, char** names, double* times) {
   return Guard([&] {
-    const VexlProgram* program = FindExecuted(root);
+    const VexlProgram* program = FindExecuteProgram(root);
     if (!program || !names || !times) return false;
     for (size_t i = 0; i < program->times.size(); ++i) {
       std::strcpy(names[i], NameOperation(*program, i).c_str());
@@ -302,7 +307,7 @@ uint32_t Vexl_GetProfiledOpResult(VexlHandle*, VexlProgram* root, char** names, 
 }
 
 uint32_t Vexl_CheckDriverCompatibility(VexlHandle* handle, VexlProgram* program) {
-  // What was loaded has passed all checks there are.
+  // There is no driver that could be incompatible, and Vexl_LoadByBuffer has checked the program.
   return handle && program ? kSuccess : kFailure;
 }
 

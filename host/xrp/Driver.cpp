@@ -9,8 +9,10 @@
 namespace quiren::host::xrp {
 namespace {
 
-constexpr uint32_t kNumbers = vpu::kUnsetIndex;  // that a record can name
+constexpr uint32_t kBufferNumbers = vpu::kUnsetIndex;  // records name buffers by smaller numbers
 
+// Returns a part of `block` as a buffer, or an empty buffer if the block is too small. The block is
+// released with the last copy of the buffer.
 Buffer MakeBuffer(const soc::Block& block, uint32_t offset, uint32_t size) {
   if (!block.host) return {};
   std::shared_ptr<const soc::Block> owner(new soc::Block(block), [](const soc::Block* released) {
@@ -31,15 +33,15 @@ Buffer Import(int fd, uint32_t offset, uint32_t size) {
   return buffer;
 }
 
-Driver::Driver() : table_(Allocate(kNumbers * sizeof(BufferEntry))) {}
+Driver::Driver() : table_(Allocate(kBufferNumbers * sizeof(BufferEntry))) {}
 
-uint64_t Driver::Add(Buffer buffer) {
+uint64_t Driver::AddBuffer(Buffer buffer) {
   const std::lock_guard lock(mutex_);
   buffers_.emplace(nextBuffer_, std::move(buffer));
   return nextBuffer_++;
 }
 
-Status Driver::Replace(uint64_t id, Buffer buffer) {
+Status Driver::ReplaceBuffer(uint64_t id, Buffer buffer) {
   const std::lock_guard lock(mutex_);
   const auto found = buffers_.find(id);
   if (found == buffers_.end()) return Status::kInvalidArguments;
@@ -47,12 +49,12 @@ Status Driver::Replace(uint64_t id, Buffer buffer) {
   return Status::kSuccess;
 }
 
-Status Driver::Remove(uint64_t id) {
+Status Driver::RemoveBuffer(uint64_t id) {
   const std::lock_guard lock(mutex_);
   return buffers_.erase(id) > 0 ? Status::kSuccess : Status::kInvalidArguments;
 }
 
-Buffer Driver::Find(uint64_t id) const {
+Buffer Driver::FindBuffer(uint64_t id) const {
   const std::lock_guard lock(mutex_);
   const auto found = buffers_.find(id);
   return found == buffers_.end() ? Buffer() : found->second;
@@ -60,7 +62,7 @@ Buffer Driver::Find(uint64_t id) const {
 
 Status Driver::Bind(uint64_t number, uint64_t address, uint32_t size) {
   if (!table_.host) return Status::kMemoryError;
-  if (number >= kNumbers) {
+  if (number >= kBufferNumbers) {
     LogError(kLibrary, "no record can name buffer {}", number);
     return Status::kInvalidArguments;
   }
@@ -77,7 +79,7 @@ void Driver::CreateCommand(uint64_t id) {
   commands_[id] = std::make_shared<Command>();
 }
 
-Status Driver::Prepare(uint64_t id) {
+Status Driver::PrepareCommand(uint64_t id) {
   return WithCommand(id, [&](Command& command) {
     const uint32_t size = command.records.size;
     if (size == 0 || size % sizeof(vpu::CommandRecord) != 0 || !command.output.host) {
@@ -86,7 +88,7 @@ Status Driver::Prepare(uint64_t id) {
       return Status::kCommandError;
     }
     command.request = {command.records.address, size,           command.output.address,
-                       command.output.size,     table_.address, kNumbers};
+                       command.output.size,     table_.address, kBufferNumbers};
     command.isPrepared = true;
     return Status::kSuccess;
   });
@@ -104,9 +106,11 @@ Status Driver::RunCommand(uint64_t id, RunInfo& info) {
 
   using Clock = std::chrono::steady_clock;
   const Clock::time_point start = Clock::now();
-  constexpr uint32_t kNone = ~0u;
-  uint32_t result = kNone;
+  // The DSP overwrites this with its answer.
+  constexpr uint32_t kNoAnswer = ~0u;
+  uint32_t result = kNoAnswer;
   std::memcpy(command->output.host, &result, sizeof result);
+
   soc::Signals signals;
   Request request = command->request;
   const std::span bytes(reinterpret_cast<uint8_t*>(&request), sizeof request);
@@ -115,7 +119,7 @@ Status Driver::RunCommand(uint64_t id, RunInfo& info) {
   if (!job) return Status::kDriverError;
   job->Run();
   std::memcpy(&result, command->output.host, sizeof result);
-  if (result == kNone) return Status::kDriverError;  // the DSP has left no answer
+  if (result == kNoAnswer) return Status::kDriverError;
 
   info.bandwidth = 0;
   info.nanoseconds = std::chrono::nanoseconds(Clock::now() - start).count();

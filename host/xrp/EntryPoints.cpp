@@ -1,4 +1,4 @@
-// The functions of the third generation.
+// The functions that the third generation of the driver library exports.
 
 #include <utility>
 
@@ -19,12 +19,12 @@ struct Instances {
   Instance last = 0;
 };
 
-// Never destroyed: a runtime may end later.
+// This is never destroyed, because a caller may still release its instances while the process ends.
 Instances& instances = *new Instances;
 
-// Calls the function with the instance's driver.
+// Returns function(driver), where `driver` is that of the instance. The lock isn't held meanwhile.
 template <class F>
-Status With(Instance instance, F&& function) {
+Status CallDriver(Instance instance, F&& function) {
   const Answer answer = host::Guard(host::xrp::kLibrary, Answer::kMemoryError, [&] {
     std::shared_ptr<Driver> driver;
     {
@@ -37,25 +37,26 @@ Status With(Instance instance, F&& function) {
   return static_cast<Status>(answer);
 }
 
-// Keeps the buffer, and tells the caller about it.
-Answer Add(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc* description) {
+// Adds a buffer of `size` bytes to the driver, and describes it for the caller.
+Answer AddBuffer(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc* description) {
   if (buffer.size != size) return Answer::kMemoryError;
   description->kind = buffer.isShared;
-  description->id = driver.Add(buffer);
+  description->id = driver.AddBuffer(buffer);
   description->size = size;
   description->deviceAddress = buffer.address;
   description->hostAddress = buffer.host;
   return Answer::kSuccess;
 }
 
-Status Use(Instance instance, uint64_t command, const BufferDesc* description,
-           Buffer Command::*place) {
-  return With(instance, [&](Driver& driver) {
-    Buffer buffer = driver.Find(description->id);
+// Sets a buffer of a command: `member` is Command::records or Command::output.
+Status SetCommandBuffer(Instance instance, uint64_t command, const BufferDesc* description,
+                        Buffer Command::*member) {
+  return CallDriver(instance, [&](Driver& driver) {
+    Buffer buffer = driver.FindBuffer(description->id);
     if (buffer.size < description->size || buffer.size == 0) return Answer::kInvalidArguments;
     buffer.size = description->size;
-    return driver.WithCommand(command, [&](Command& user) {
-      user.*place = buffer;
+    return driver.WithCommand(command, [&](Command& found) {
+      found.*member = buffer;
       return Answer::kSuccess;
     });
   });
@@ -84,76 +85,78 @@ Status XRP_Release(Instance* instance) {
 }
 
 Status XRP_AllocateBuffer(Instance instance, uint32_t size, BufferDesc* buffer) {
-  return With(instance,
-              [&](Driver& driver) { return Add(driver, host::xrp::Allocate(size), size, buffer); });
+  return CallDriver(instance, [&](Driver& driver) {
+    return AddBuffer(driver, host::xrp::Allocate(size), size, buffer);
+  });
 }
 
 Status XRP_ImportBuffer(Instance instance, uint32_t fd, uint32_t offset, uint32_t size,
                         BufferDesc* buffer) {
-  return With(instance, [&](Driver& driver) {
-    return Add(driver, host::xrp::Import(static_cast<int>(fd), offset, size), size, buffer);
+  return CallDriver(instance, [&](Driver& driver) {
+    return AddBuffer(driver, host::xrp::Import(static_cast<int>(fd), offset, size), size, buffer);
   });
 }
 
 Status XRP_FreeBuffer(Instance instance, const BufferDesc* buffer) {
-  return With(instance, [&](Driver& driver) { return driver.Remove(buffer->id); });
+  return CallDriver(instance, [&](Driver& driver) { return driver.RemoveBuffer(buffer->id); });
 }
 
 Status XRP_BindBuffer(Instance instance, const BufferDesc* buffer) {
-  return With(instance, [&](Driver& driver) {
+  return CallDriver(instance, [&](Driver& driver) {
     return driver.Bind(buffer->id, buffer->deviceAddress, buffer->size);
   });
 }
 
 Status XRP_SyncBuffer(Instance instance, Direction direction, const BufferDesc* buffer) {
-  return With(instance, [&](Driver& driver) {
+  return CallDriver(instance, [&](Driver& driver) {
     return buffer->kind == 1 ? driver.Synchronize(buffer->id, direction)
                              : Answer::kInvalidArguments;
   });
 }
 
 Status XRP_CreateCommand(Instance instance, uint64_t command) {
-  return With(instance, [&](Driver& driver) {
+  return CallDriver(instance, [&](Driver& driver) {
     driver.CreateCommand(command);
     return Answer::kSuccess;
   });
 }
 
 Status XRP_UseInputBuffer(Instance instance, uint64_t command, const BufferDesc* buffer) {
-  return Use(instance, command, buffer, &Command::records);
+  return SetCommandBuffer(instance, command, buffer, &Command::records);
 }
 
 Status XRP_UseOutputBuffer(Instance instance, uint64_t command, const BufferDesc* buffer) {
-  return Use(instance, command, buffer, &Command::output);
+  return SetCommandBuffer(instance, command, buffer, &Command::output);
 }
 
 Status XRP_FinalizeCommand(Instance instance, uint64_t command, const BufferDesc* buffers,
                            uint32_t count) {
-  return With(instance, [&](Driver& driver) {
+  return CallDriver(instance, [&](Driver& driver) {
     for (uint32_t i = 0; i < count; ++i) {
       const BufferDesc& buffer = buffers[i];
-      if (buffer.id == BufferDesc().id) continue;  // the result doesn't use it
+      // The caller leaves out buffers that the compiled network doesn't use.
+      if (buffer.id == BufferDesc().id) continue;
       if (buffer.id != i) return Answer::kInvalidArguments;
       const Answer answer = driver.Bind(i, buffer.deviceAddress, buffer.size);
       if (answer != Answer::kSuccess) return answer;
     }
-    return driver.Prepare(command);
+    return driver.PrepareCommand(command);
   });
 }
 
 Status XRP_RunCommand(Instance instance, uint64_t command, RunInfo* info) {
-  return With(instance, [&](Driver& driver) { return driver.RunCommand(command, *info); });
+  return CallDriver(instance, [&](Driver& driver) { return driver.RunCommand(command, *info); });
 }
 
 Status XRP_GetPreparedRequests(Instance instance, uint64_t command, PreparedRequest* requests,
                                uint32_t count) {
-  return With(instance, [&](Driver& driver) {
+  return CallDriver(instance, [&](Driver& driver) {
     return driver.GetPreparedRequests(command, {requests, count});
   });
 }
 
 Status XRP_GetDeviceStatus(Instance instance, uint64_t command, uint32_t* status) {
-  return With(instance, [&](Driver& driver) {
+  return CallDriver(instance, [&](Driver& driver) {
     return driver.WithCommand(command, [&](const Command& finished) {
       *status = finished.result;
       return Answer::kSuccess;
@@ -162,7 +165,7 @@ Status XRP_GetDeviceStatus(Instance instance, uint64_t command, uint32_t* status
 }
 
 Status XRP_HintMultiCoreInference(Instance instance, uint64_t command, uint32_t cores) {
-  return With(instance, [&](Driver& driver) {
+  return CallDriver(instance, [&](Driver& driver) {
     return driver.WithCommand(command, [&](Command& hinted) {
       constexpr uint32_t kMostCores = 2;
       if (cores == 0 || cores > kMostCores) return Answer::kInvalidArguments;

@@ -1,5 +1,5 @@
-// The object of the second generation. Its callers know a buffer by one id, whatever memory it has,
-// and their records name buffers by that id too.
+// The object that the second generation of the driver library creates. A buffer keeps its id when
+// it gets other memory, and the id is also the number by which records name the buffer.
 
 #include "host/platform/StandInLog.h"
 #include "host/xrp/Driver.h"
@@ -16,8 +16,8 @@ v2::BufferDesc Describe(uint64_t id, const Buffer& buffer) {
   return {.id = id, .size = buffer.size, .region = buffer.address, .hostAddress = buffer.host};
 }
 
-// Memory that has a device address already.
-Buffer FindMapped(uint32_t address, uint32_t size) {
+// Returns a buffer in memory that already has a device address, or an empty one if there is none.
+Buffer FindMappedMemory(uint32_t address, uint32_t size) {
   uint8_t* host = host::soc::Memory().At(address, size);
   return host ? Buffer{nullptr, address, size, host} : Buffer();
 }
@@ -28,22 +28,22 @@ class InstanceOfDevice : public v2::Device {
 
   v2::BufferAnswer AllocateBuffer(v2::BufferKind kind, uint32_t,
                                   const v2::BufferDesc& wanted) override {
-    return Answered([&](v2::BufferDesc& answer) {
+    return AnswerBuffer([&](v2::BufferDesc& answer) {
       if (kind != v2::BufferKind::kOwn || wanted.id != v2::BufferDesc().id) {
         return Answer::kInvalidArguments;
       }
       const Buffer buffer = host::xrp::Allocate(wanted.size);
       if (buffer.size != wanted.size) return Answer::kMemoryError;
-      const uint64_t id = driver_.Add(buffer);
+      const uint64_t id = driver_.AddBuffer(buffer);
       answer = Describe(id, buffer);
       return driver_.Bind(id, buffer.address, buffer.size);
     });
   }
 
-  // When there is no such memory, the buffer keeps what it has.
+  // Gives a buffer other memory. If there is no such memory, it keeps what it has.
   v2::BufferAnswer UpdateBuffer(v2::BufferKind kind, uint32_t,
                                 const v2::BufferDesc& wanted) override {
-    return Answered([&](v2::BufferDesc& answer) {
+    return AnswerBuffer([&](v2::BufferDesc& answer) {
       Buffer buffer;
       switch (kind) {
         case v2::BufferKind::kOwn:
@@ -54,14 +54,14 @@ class InstanceOfDevice : public v2::Device {
           buffer = host::xrp::Import(static_cast<int>(wanted.region), wanted.region2, wanted.size);
           break;
         case v2::BufferKind::kMapped:
-          buffer = FindMapped(wanted.regionAgain, wanted.size);
+          buffer = FindMappedMemory(wanted.regionAgain, wanted.size);
           break;
       }
       if (!buffer.host || buffer.size != wanted.size) return Answer::kMemoryError;
-      // The caller goes on with the address that it has mapped such memory to.
+      // A caller that has mapped the memory itself gets its own address back.
       answer = Describe(wanted.id, buffer);
       if (wanted.hostAddress) answer.hostAddress = wanted.hostAddress;
-      const Answer replaced = driver_.Replace(wanted.id, buffer);
+      const Answer replaced = driver_.ReplaceBuffer(wanted.id, buffer);
       return replaced == Answer::kSuccess ? driver_.Bind(wanted.id, buffer.address, buffer.size)
                                           : replaced;
     });
@@ -73,24 +73,24 @@ class InstanceOfDevice : public v2::Device {
 
   Status CreateCommand(uint64_t command) override {
     return Guarded([&] {
-      newest_ = command;
+      newestCommand_ = command;
       driver_.CreateCommand(command);
       return SetOutput(command, sizeof(Outcome));
     });
   }
 
   Status AttachCommandBuffer(uint64_t command, uint64_t buffer) override {
-    return Guarded([&] { return SetRecords(command, driver_.Find(buffer)); });
+    return Guarded([&] { return SetRecords(command, driver_.FindBuffer(buffer)); });
   }
 
-  // Those of the newest command.
+  // Allocates the buffers of the newest command.
   v2::CommandBuffers GetCommandBuffers(uint32_t parameterSize, uint32_t outputSize) override {
     v2::CommandBuffers buffers;
     Guarded([&] {
-      Answer answer = SetRecords(newest_, host::xrp::Allocate(parameterSize));
-      if (answer == Answer::kSuccess) answer = SetOutput(newest_, outputSize);
+      Answer answer = SetRecords(newestCommand_, host::xrp::Allocate(parameterSize));
+      if (answer == Answer::kSuccess) answer = SetOutput(newestCommand_, outputSize);
       if (answer != Answer::kSuccess) return answer;
-      return driver_.WithCommand(newest_, [&](const Command& command) {
+      return driver_.WithCommand(newestCommand_, [&](const Command& command) {
         buffers = {Describe(v2::BufferDesc().id, command.records),
                    Describe(v2::BufferDesc().id, command.output)};
         return Answer::kSuccess;
@@ -100,7 +100,7 @@ class InstanceOfDevice : public v2::Device {
   }
 
   Status FinalizeCommand(uint64_t command) override {
-    return Guarded([&] { return driver_.Prepare(command); });
+    return Guarded([&] { return driver_.PrepareCommand(command); });
   }
 
   Status RunCommand(uint64_t command, RunInfo* info) override {
@@ -129,20 +129,22 @@ class InstanceOfDevice : public v2::Device {
   }
 
   v2::BufferAnswer GetBuffer(uint64_t buffer) override {
-    return Answered([&](v2::BufferDesc& answer) {
-      answer = Describe(buffer, driver_.Find(buffer));
+    return AnswerBuffer([&](v2::BufferDesc& answer) {
+      answer = Describe(buffer, driver_.FindBuffer(buffer));
       return Answer::kSuccess;
     });
   }
 
  private:
+  // Returns function(). An exception becomes kMemoryError.
   template <class F>
   static Status Guarded(F&& function) {
     return static_cast<Status>(
         host::Guard(host::xrp::kLibrary, Answer::kMemoryError, std::forward<F>(function)));
   }
+  // Returns the buffer that function(buffer) fills in, with its status.
   template <class F>
-  static v2::BufferAnswer Answered(F&& function) {
+  static v2::BufferAnswer AnswerBuffer(F&& function) {
     v2::BufferAnswer answer;
     answer.status = Guarded([&] { return function(answer.buffer); });
     return answer;
@@ -165,7 +167,7 @@ class InstanceOfDevice : public v2::Device {
   }
 
   Driver driver_;
-  uint64_t newest_ = 0;
+  uint64_t newestCommand_ = 0;
 };
 
 }  // namespace

@@ -14,12 +14,13 @@ namespace quiren::host::zuna {
 
 using zuna1::Field;
 
-// What a command asks for can't be done. The text names the field and its value.
+// Thrown when a command asks for something that the accelerator can't do. The text names the field
+// and its value.
 class CommandError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// A record, and the memory that its addresses lead to.
+// The fields of one command, and the memory that its addresses refer to.
 class Command {
  public:
   Command(const zuna1::CommandRecord& record, const soc::Memory& memory)
@@ -34,12 +35,14 @@ class Command {
     return {As<zuna1::DataClass>(dataClass), (*this)[isSigned] != 0};
   }
 
+  // Throws a CommandError that names `field`, its value, and the reason `why`.
   [[noreturn]] void Refuse(Field field, std::string_view why) const {
     throw CommandError(
         fmt::format("{} is {:#x}: {}", zuna1::InfoOf(field).name, (*this)[field], why));
   }
 
-  // `size` bytes, `offset` bytes behind the address in the field.
+  // Returns the `size` bytes that begin `offset` bytes behind the address in the field `address`.
+  // Refuses the field unless all of them are in one block of memory.
   uint8_t* GetBytes(Field address, int64_t offset, uint64_t size) const {
     const int64_t first = (*this)[address] + offset;
     const bool isAddress = first >= 0 && first <= int64_t{UINT32_MAX};
@@ -48,7 +51,7 @@ class Command {
     return bytes;
   }
 
-  // For a TensorMemory.
+  // The address in a field, in the form that TensorMemory takes.
   class FieldAddress : public Address {
    public:
     FieldAddress(const Command& command, Field field) : command_(command), field_(field) {}
@@ -63,7 +66,8 @@ class Command {
   };
   FieldAddress At(Field address) const { return {*this, address}; }
 
-  // The elements of a table, which may lie anywhere.
+  // Reads `count` elements of the table whose address is in the field `address`, leaving out the
+  // first `skipped` elements. The table needs no alignment.
   template <class T>
   std::vector<T> ReadTable(Field address, uint64_t count, uint64_t skipped = 0) const {
     const uint8_t* bytes = GetBytes(address, skipped * sizeof(T), count * sizeof(T));
@@ -81,8 +85,10 @@ class Command {
     return convolution == zuna1::Convolution::kDepthwise ||
            convolution == zuna1::Convolution::kDepthMultiplied;
   }
-  // Without a convolution, tables begin with entries for the channels that the input skips.
-  uint64_t CountUnusedEntries() const {
+  // Returns how many entries to leave out at the beginning of a table with an entry for each
+  // channel. Unless the command convolves, such tables also have entries for the channels that the
+  // input skips.
+  uint64_t CountSkippedEntries() const {
     return Convolves() ? 0 : (*this)[Field::inputSkipChannels];
   }
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr char kName[] = "zuna";
 
-// Executes one command after the other.
+// Executes a buffer of commands, one after the other.
 class CommandJob : public soc::Job {
  public:
   CommandJob(const soc::SubCommand& subCommand, std::span<const uint8_t> commands)
@@ -49,7 +49,8 @@ class CommandJob : public soc::Job {
     return record;
   }
 
-  // Whether the processor ends behind it.
+  // Executes the group that begins with `first`, the command at `next_`: one command, or two of
+  // which the second reads the result of the first. Returns whether the accelerator stops after it.
   bool RunGroup(const zuna1::CommandRecord& first) {
     const Command command(first, memory_);
     const Tensor result = Execute(command, nullptr);
@@ -68,7 +69,7 @@ class CommandJob : public soc::Job {
     return command[Field::stops] || second[Field::stops];
   }
 
-  // Of a group the first command's masks count.
+  // Calls f(core) for each core whose bit is set in the field `mask`.
   template <class F>
   static void ForEachCore(const zuna1::CommandRecord& record, Field mask, F f) {
     for (uint32_t core = 0; core < 32; ++core) {
@@ -76,34 +77,38 @@ class CommandJob : public soc::Job {
     }
   }
 
-  // All that the command waits for, or none.
+  // Takes one signal from each core that the group waits for, where `record` is its first command.
+  // Returns false, and takes no signal, if one of them is missing.
   bool TakeSignals(const zuna1::CommandRecord& record) {
-    bool areThere = true;
+    bool haveAllSignals = true;
     ForEachCore(record, Field::waits, [&](uint32_t core) {
       const auto signal = signals_.find({core, core_});
-      areThere = areThere && signal != signals_.end() && signal->second > 0;
+      haveAllSignals = haveAllSignals && signal != signals_.end() && signal->second > 0;
     });
-    if (areThere) {
+    if (haveAllSignals) {
       ForEachCore(record, Field::waits, [&](uint32_t core) { --signals_[{core, core_}]; });
     }
-    return areThere;
+    return haveAllSignals;
   }
 
+  // Tells the cores that wait for the group that it is done. `record` is its first command.
   void SendSignals(const zuna1::CommandRecord& record) {
     ForEachCore(record, Field::signals, [&](uint32_t core) { ++signals_[{core_, core}]; });
   }
 
   soc::Memory memory_;
   soc::Signals& signals_;
-  uint32_t core_;
+  uint32_t core_;  // the core that executes the commands
   std::span<const uint8_t> commands_;
-  size_t next_ = 0;
+  size_t next_ = 0;  // index of the next command to execute
 };
 
 class ZunaEngine : public soc::Engine {
  public:
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
     if (zuna3::IsForZuna3(command)) return zuna3::StartJob(command);
+
+    // The first buffer holds the metadata, the second one the code, which contains the commands.
     using Metadata = kolvex::Zuna1Metadata;
     if (command.buffers.size() < 2 || command.buffers[0].size() != sizeof(Metadata)) {
       LogError(kName, "these aren't commands of ZUNA");
@@ -111,6 +116,7 @@ class ZunaEngine : public soc::Engine {
     }
     Metadata metadata;
     std::memcpy(&metadata, command.buffers[0].data(), sizeof metadata);
+
     const std::span<const uint8_t> code = command.buffers[1];
     const uint64_t size = uint64_t{metadata.commandCount} * sizeof(zuna1::CommandRecord);
     if (metadata.codeSize > code.size() || size + metadata.firstCommand > metadata.codeSize) {

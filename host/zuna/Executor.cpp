@@ -14,10 +14,11 @@ uint32_t GetExtent(const Command& command, Field field) {
   return static_cast<uint32_t>(command[field]);
 }
 
-// Channels that are skipped count in the channels of the input, and of what comes out unless a
-// convolution mixes them.
-uint32_t GetChannels(const Command& command, Field field, bool countsSkipped) {
-  const int64_t channels = command[field] - (countsSkipped ? command[Field::inputSkipChannels] : 0);
+// Returns the number of channels in `field`, less the channels that the input skips if the field
+// includes them.
+uint32_t GetChannels(const Command& command, Field field, bool includesSkipped) {
+  const int64_t channels =
+      command[field] - (includesSkipped ? command[Field::inputSkipChannels] : 0);
   if (channels <= 0) command.Refuse(field, "no channels are left");
   return static_cast<uint32_t>(channels);
 }
@@ -25,14 +26,16 @@ uint32_t GetChannels(const Command& command, Field field, bool countsSkipped) {
 Extents GetInputExtents(const Command& command) {
   return {GetExtent(command, Field::inputBatches), GetExtent(command, Field::inputRows),
           GetExtent(command, Field::inputColumns),
-          GetChannels(command, Field::inputChannels, true)};
+          GetChannels(command, Field::inputChannels, /*includesSkipped=*/true)};
 }
 
 Extents GetOutputExtents(const Command& command) {
-  const bool mixes = command.Convolves() && !command.IsDepthwise();
+  // A convolution that mixes all channels has outputs of its own, which have nothing to do with the
+  // channels that the input skips.
+  const bool mixesChannels = command.Convolves() && !command.IsDepthwise();
   return {GetExtent(command, Field::outputBatches), GetExtent(command, Field::outputRows),
           GetExtent(command, Field::outputColumns),
-          GetChannels(command, Field::outputChannels, !mixes)};
+          GetChannels(command, Field::outputChannels, /*includesSkipped=*/!mixesChannels)};
 }
 
 Tensor ReadInput(const Command& command) {
@@ -45,46 +48,55 @@ Tensor ReadInput(const Command& command) {
                      command.GetType(Field::inputClass, Field::inputSigned));
 }
 
-// What the command before gives. Further channels that this one reads are 0.
-Tensor TakeInput(const Command& command, const Tensor& before) {
+// Returns the result of the previous command as the input of `command`. If `command` reads more
+// channels than the result has, the others are 0.
+Tensor TakeInput(const Command& command, const Tensor& previousResult) {
   Tensor input(command.GetType(Field::inputClass, Field::inputSigned), GetInputExtents(command));
-  Extents extents = before.extents;
+  Extents extents = previousResult.extents;
   extents.channels = std::max(extents.channels, input.extents.channels);
   if (input.extents != extents) {
     command.Refuse(Field::inputChannels, "the command before gives other extents");
   }
-  if (!input.type.StoresLike(before.type)) {
+  if (!input.type.StoresLike(previousResult.type)) {
     command.Refuse(Field::inputClass, "the command before gives another type");
   }
   for (uint64_t i = 0; i < extents.CountPixels(); ++i) {
-    std::copy_n(before.GetPixel(i), before.extents.channels, input.GetPixel(i));
+    std::copy_n(previousResult.GetPixel(i), previousResult.extents.channels, input.GetPixel(i));
   }
   return input;
 }
 
-// A number for each channel.
-Tensor ReadFactors(const Command& command, const Tensor& input, bool isOne, uint64_t unused) {
+// Reads the table of factors: a tensor of one pixel, with a value for each channel of `input`. If
+// `hasOneValue`, the table holds a single value for all channels. Its first `skippedEntries`
+// entries are left out.
+Tensor ReadFactors(const Command& command, const Tensor& input, bool hasOneValue,
+                   uint64_t skippedEntries) {
   if (!command[Field::hasFactors]) command.Refuse(Field::hasFactors, "the function needs them");
   const Extents extents = {1, 1, 1, input.extents.channels};
-  const TensorMemory memory = {
-      static_cast<int64_t>(unused), 0, 0, 0, {1, 1, 1, isOne ? 1 : extents.channels}};
+  const TensorMemory memory = {.offset = static_cast<int64_t>(skippedEntries),
+                               .extents = {1, 1, 1, hasOneValue ? 1 : extents.channels}};
   Tensor factors = memory.Read(command.At(Field::factorsAddress), input.type);
   factors.values.resize(extents.channels, factors.values.front());
   factors.extents = extents;
   return factors;
 }
 
-// Of the element-wise operation, where it has one.
+// Returns the second operand of the element-wise operation, or std::nullopt if the operation has a
+// single operand.
 std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& input) {
   const auto function = command.As<Function>(Field::function);
   if (function == Function::kMultiplyTable || function == Function::kMultiplyAddTable) {
-    return ReadFactors(command, input, false, command.CountUnusedEntries());
+    return ReadFactors(command, input, /*hasOneValue=*/false, command.CountSkippedEntries());
   }
   if (function < Function::kAdd || function > Function::kSmaller) return std::nullopt;
-  if (command[Field::broadcast] == 2) {
-    return ReadFactors(command, input, command[Field::hasOneValue], 0);
+
+  // The operand has one value for each channel, or one for all.
+  constexpr int64_t kBroadcastPixel = 2;
+  if (command[Field::broadcast] == kBroadcastPixel) {
+    return ReadFactors(command, input, command[Field::hasOneValue], /*skippedEntries=*/0);
   }
   if (command[Field::broadcast]) command.Refuse(Field::broadcast, "that is unknown");
+
   const int64_t columnPitch = command[Field::secondColumnPitch];
   const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
   const TensorMemory memory = {
@@ -93,22 +105,26 @@ std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& in
   return memory.Read(command.At(address), input.type);
 }
 
-// Element-wise operation and activation, in the command's order. Either can be missing.
+// Applies the element-wise operation and the activation, in the order that the command asks for. It
+// may have both, one, or none of them.
 Tensor ApplyFunctions(const Command& command, Tensor tensor) {
-  const Type operand = command.GetType(Field::operandClass, Field::operandSigned);
-  const Type result = command.GetType(Field::resultClass, Field::resultSigned);
+  // The type that the last function reads. If there are two, it is also the type of the first one's
+  // result.
+  const Type operandType = command.GetType(Field::operandClass, Field::operandSigned);
+  const Type resultType = command.GetType(Field::resultClass, Field::resultSigned);
   const bool activatesFirst = command[Field::activatesFirst];
   const bool hasBoth = command[Field::function] && command[Field::activation];
   for (const bool isLast : {false, true}) {
     const bool activates = activatesFirst != isLast;
     if (!command[activates ? Field::activation : Field::function]) continue;
+
     if (isLast || !hasBoth) {
-      if (!tensor.type.StoresLike(operand)) {
+      if (!tensor.type.StoresLike(operandType)) {
         command.Refuse(Field::operandClass, "what comes in has another type");
       }
-      tensor.type = operand;
+      tensor.type = operandType;
     }
-    const Type type = hasBoth && !isLast ? operand : result;
+    const Type type = hasBoth && !isLast ? operandType : resultType;
     if (activates) {
       tensor = Activate(command, tensor, type);
     } else {
@@ -119,7 +135,8 @@ Tensor ApplyFunctions(const Command& command, Tensor tensor) {
   return tensor;
 }
 
-void CheckUnknown(const Command& command) {
+// Refuses fields whose meaning is unknown unless they are 0, as they are in all known commands.
+void CheckUnknownFields(const Command& command) {
   for (const Field field :
        {Field::secondBorderValue, Field::secondBorderEdges, Field::secondBorderExtents}) {
     if (command[field]) command.Refuse(field, "it is always 0");
@@ -128,16 +145,18 @@ void CheckUnknown(const Command& command) {
 
 }  // namespace
 
-Tensor Execute(const Command& command, const Tensor* before) {
-  CheckUnknown(command);
+Tensor Execute(const Command& command, const Tensor* previousResult) {
+  CheckUnknownFields(command);
+  // A convolution says whether it reads the previous command's result. Check that there is one.
   const auto source = command.As<ConvolutionSource>(Field::convolutionSource);
   if (source > ConvolutionSource::kCommandBefore ||
       (command.Convolves() &&
-       (source == ConvolutionSource::kCommandBefore) != (before != nullptr))) {
-    command.Refuse(Field::convolutionSource, before ? "the command before gives the input"
-                                                    : "no command before gives an input");
+       (source == ConvolutionSource::kCommandBefore) != (previousResult != nullptr))) {
+    command.Refuse(Field::convolutionSource, previousResult ? "the command before gives the input"
+                                                            : "no command before gives an input");
   }
-  Tensor tensor = before ? TakeInput(command, *before) : ReadInput(command);
+
+  Tensor tensor = previousResult ? TakeInput(command, *previousResult) : ReadInput(command);
   if (command.Convolves()) {
     const Type type = command.GetType(Field::convolvedClass, Field::convolvedSigned);
     if (!type.StoresLike(tensor.type)) {
@@ -147,22 +166,25 @@ Tensor Execute(const Command& command, const Tensor* before) {
   }
 
   const Extents output = GetOutputExtents(command);
-  const auto getExtents = [&] {
+  // Returns the extents that `tensor` should have after all stages but the last, Rearrange.
+  const auto getExpectedExtents = [&] {
     return GetExtentsToRearrange(command, tensor.extents.batches, tensor.extents.channels, output);
   };
   const bool pools = command[Field::poolFunction], poolsFirst = command[Field::poolsFirst];
   const auto pool = [&] {
-    const Extents extents = getExtents();
+    const Extents extents = getExpectedExtents();
     tensor = Pool(command, tensor, extents.rows, extents.columns);
   };
   if (pools && poolsFirst) pool();
   tensor = ApplyFunctions(command, std::move(tensor));
   if (pools && !poolsFirst) pool();
 
-  const Extents& got = tensor.extents;
-  if (got != getExtents() || tensor.values.size() != output.CountPixels() * output.channels) {
-    command.Refuse(Field::outputRows, fmt::format("the stages give {} x {} x {} x {}", got.batches,
-                                                  got.rows, got.columns, got.channels));
+  const Extents& actual = tensor.extents;
+  if (actual != getExpectedExtents() ||
+      tensor.values.size() != output.CountPixels() * output.channels) {
+    command.Refuse(Field::outputRows,
+                   fmt::format("the stages give {} x {} x {} x {}", actual.batches, actual.rows,
+                               actual.columns, actual.channels));
   }
   return command[Field::rearranges] || command[Field::swapsColumns]
              ? Rearrange(command, tensor, output)
@@ -173,11 +195,12 @@ void StoreResult(const Command& command, const Tensor& result) {
   TensorMemory memory = {0, command[Field::outputBatchPitch], command[Field::outputRowPitch],
                          command[Field::outputColumnPitch], result.extents};
   if (command[Field::reshapes]) {
+    // The elements are written, in their order, as a tensor with other rows, columns and channels.
     const uint32_t rows = GetExtent(command, Field::reshapedRows);
     const uint32_t columns = GetExtent(command, Field::reshapedColumns);
     const uint64_t count = result.values.size(),
                    pixels = uint64_t{result.extents.batches} * rows * columns;
-    constexpr uint32_t kSideBySide = 0x8000;
+    constexpr uint32_t kSideBySide = 0x8000;  // as both extents: all elements without a gap
     if (rows == kSideBySide && columns == kSideBySide) {
       memory.extents = {1, 1, 1, static_cast<uint32_t>(count)};
     } else if (pixels > 0 && count % pixels == 0) {

@@ -4,11 +4,14 @@
 
 namespace quiren::host::zuna {
 
-// What a command makes of its input, which is what the command before it in its group gives, or
-// lies in memory. Throws CommandError.
-Tensor Execute(const Command& command, const Tensor* before);
+// Executes a command and returns its result, which isn't stored yet. Throws CommandError.
+//
+// Two commands can form a group: the second one then reads the first one's result directly, not
+// from memory. `previousResult` is that result for the second command of a group, and nullptr for
+// every other command.
+Tensor Execute(const Command& command, const Tensor* previousResult);
 
-// Puts a result where the command says.
+// Writes the result of a command to the memory that its output fields describe.
 void StoreResult(const Command& command, const Tensor& result);
 
 }  // namespace quiren::host::zuna

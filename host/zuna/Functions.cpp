@@ -5,7 +5,8 @@
 namespace quiren::host::zuna {
 namespace {
 
-// Calls compute(pixel, its index, results) for each pixel, and rounds the results.
+// Calls compute(pixel, index, results) for each pixel of `input`, where `results` takes a number
+// for each channel. Returns these numbers, converted to `type`.
 template <class F>
 Tensor ForEachPixel(const Tensor& input, Type type, float zeroPoint, F compute) {
   Tensor result(type, input.extents);
@@ -20,12 +21,13 @@ Tensor ForEachPixel(const Tensor& input, Type type, float zeroPoint, F compute) 
 
 }  // namespace
 
-std::optional<Tensor> Combine(const OperationNumbers& operation, const Tensor& input,
+std::optional<Tensor> Combine(const OperationParameters& operation, const Tensor& input,
                               const Tensor* second, Type result, float zeroPoint) {
   using zuna1::Function;
   const uint32_t channels = input.extents.channels;
   const auto [function, firstZero, secondZero, scale, secondScale, productScale, isExchanged,
               addends] = operation;
+  // Computes f(a, b, channel) for all elements, without their zero points.
   const auto apply = [&, firstZero, secondZero, isExchanged](auto f) {
     return ForEachPixel(input, result, zeroPoint,
                         [&](const float* a, uint64_t pixel, double* results) {
@@ -71,15 +73,17 @@ std::optional<Tensor> Combine(const OperationNumbers& operation, const Tensor& i
   }
 }
 
-std::optional<Tensor> Activate(const ActivationNumbers& activation, const Tensor& input,
+std::optional<Tensor> Activate(const ActivationParameters& activation, const Tensor& input,
                                Type result, float zeroPoint) {
   const auto& [function, inputZero, scale, low, high, slopes] = activation;
   const uint32_t channels = input.extents.channels;
+  // Computes f(x, channel) for all elements.
   const auto apply = [&](auto f) {
     return ForEachPixel(input, result, zeroPoint, [&](const float* x, uint64_t, double* results) {
       for (uint32_t i = 0; i < channels; ++i) results[i] = f(x[i], i);
     });
   };
+  // Computes f(x) for all elements, for functions that need half precision.
   const auto applyToHalves = [&](auto f) -> std::optional<Tensor> {
     if (!input.type.IsHalf()) return std::nullopt;
     return apply([f](float x, uint32_t) { return f(x); });
@@ -122,6 +126,8 @@ Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result)
   const uint32_t channels = input.extents.channels;
   const Type type = input.type;
   if (type.IsWide()) {
+    // Each entry holds a value and, in its upper half, the step to the next one. The upper 8 bits
+    // of a number choose the entry, and the lower 8 bits interpolate.
     return ForEachPixel(input, result, 0, [&](const float* x, uint64_t, double* results) {
       for (uint32_t i = 0; i < channels; ++i) {
         const int32_t code = static_cast<int32_t>(x[i]) + 32768;
@@ -131,17 +137,21 @@ Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result)
       }
     });
   }
-  const int32_t first = type.dataClass == zuna1::DataClass::kSymmetric8 ? 128 : 0;
+
+  // The table of a symmetric type begins with the entry for -128.
+  const int32_t offset = type.dataClass == zuna1::DataClass::kSymmetric8 ? 128 : 0;
   return ForEachPixel(input, result, 0, [&](const float* x, uint64_t, double* results) {
     for (uint32_t i = 0; i < channels; ++i) {
-      results[i] = result.Decode(table[(static_cast<int32_t>(x[i]) + first) & 255]);
+      results[i] = result.Decode(table[(static_cast<int32_t>(x[i]) + offset) & 255]);
     }
   });
 }
 
 namespace {
 
-double Finish(zuna1::PoolFunction function, double sum, double mean) {
+// Returns the result of a window from the sum and the mean of its numbers, or of their squares for
+// kRootMeanSquare.
+double GetPoolResult(zuna1::PoolFunction function, double sum, double mean) {
   switch (function) {
     case zuna1::PoolFunction::kRootMeanSquare:
     case zuna1::PoolFunction::kRootMean:
@@ -170,46 +180,48 @@ bool HasWindows(zuna1::PoolFunction function) {
 }
 
 Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zeroPoint,
-                   std::span<const Span> rows, std::span<const Span> columns, double reciprocal) {
+                   std::span<const WindowRange> rows, std::span<const WindowRange> columns,
+                   double reciprocal) {
   using enum zuna1::PoolFunction;
   const Extents& from = input.extents;
   Tensor result(input.type, {from.batches, static_cast<uint32_t>(rows.size()),
                              static_cast<uint32_t>(columns.size()), from.channels});
   const Rounding round(input.type, zeroPoint);
-  std::vector<double> numbers(from.channels);
+  std::vector<double> totals(from.channels);  // of the current window
   float* pixel = result.values.data();
-  const auto gather = [&](uint32_t batch, Span y, Span x, auto combine) {
+  // Updates each channel's total with combine(total, number) for all pixels of a window.
+  const auto gather = [&](uint32_t batch, WindowRange y, WindowRange x, auto combine) {
     for (int64_t row = y.first; row < y.end; ++row) {
       for (int64_t column = x.first; column < x.end; ++column) {
         const float* source =
             input.GetPixel((uint64_t{batch} * from.rows + row) * from.columns + column);
         for (uint32_t i = 0; i < from.channels; ++i) {
-          numbers[i] = combine(numbers[i], double{source[i] - zeroPoint});
+          totals[i] = combine(totals[i], double{source[i] - zeroPoint});
         }
       }
     }
   };
   for (uint32_t batch = 0; batch < from.batches; ++batch) {
-    for (const Span y : rows) {
-      for (const Span x : columns) {
+    for (const WindowRange y : rows) {
+      for (const WindowRange x : columns) {
         if (function == kLargest) {
-          std::ranges::fill(numbers, -HUGE_VAL);
+          std::ranges::fill(totals, -HUGE_VAL);
           gather(batch, y, x, [](double a, double b) { return std::max(a, b); });
         } else if (function == kSmallest) {
-          std::ranges::fill(numbers, HUGE_VAL);
+          std::ranges::fill(totals, HUGE_VAL);
           gather(batch, y, x, [](double a, double b) { return std::min(a, b); });
         } else {
-          std::ranges::fill(numbers, 0);
+          std::ranges::fill(totals, 0);
           if (function == kRootMeanSquare) {
             gather(batch, y, x, [](double a, double b) { return a + b * b; });
           } else {
             gather(batch, y, x, [](double a, double b) { return a + b; });
           }
-          const double part =
+          const double pixelShare =
               reciprocal > 0 ? reciprocal : 1.0 / ((y.end - y.first) * (x.end - x.first));
-          for (double& number : numbers) number = Finish(function, number, number * part);
+          for (double& total : totals) total = GetPoolResult(function, total, total * pixelShare);
         }
-        round(numbers, pixel);
+        round(totals, pixel);
         pixel += from.channels;
       }
     }
@@ -217,26 +229,29 @@ Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zero
   return result;
 }
 
-std::vector<Place> GetPlaces(zuna1::PoolFunction function, int64_t start, int64_t scale,
-                             uint32_t extent, uint32_t results, double leastFraction) {
-  constexpr int kFractionBits = 23;
-  const auto limit = [&](int64_t i) {
+std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int64_t start,
+                                               int64_t scale, uint32_t extent, uint32_t results,
+                                               double leastFraction) {
+  constexpr int kFractionBits = kPositionFractionBits;
+  const auto clampToSource = [&](int64_t i) {
     return static_cast<uint32_t>(std::clamp<int64_t>(i, 0, extent - int64_t{1}));
   };
+  // This function rounds to the nearest row, while kNearest takes the row before.
   if (function == zuna1::PoolFunction::kNearestAligned) start += int64_t{1} << (kFractionBits - 1);
-  std::vector<Place> places;
+  std::vector<SourcePosition> positions;
   for (uint32_t i = 0; i < results; ++i) {
     const int64_t position = start + i * scale, first = position >> kFractionBits;
     const double fraction = std::ldexp(position - (first << kFractionBits), -kFractionBits);
     const bool isBetween =
         function == zuna1::PoolFunction::kBilinear && fraction > 0 && fraction >= leastFraction;
-    places.push_back({limit(first), limit(first + isBetween), isBetween ? fraction : 0});
+    positions.push_back(
+        {clampToSource(first), clampToSource(first + isBetween), isBetween ? fraction : 0});
   }
-  return places;
+  return positions;
 }
 
-Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const Place> rows,
-                   std::span<const Place> columns) {
+Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const SourcePosition> rows,
+                   std::span<const SourcePosition> columns) {
   const Extents& from = input.extents;
   Tensor result(input.type, {from.batches, static_cast<uint32_t>(rows.size()),
                              static_cast<uint32_t>(columns.size()), from.channels});
@@ -244,8 +259,8 @@ Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const Place> 
   std::vector<double> numbers(from.channels);
   float* pixel = result.values.data();
   for (uint32_t batch = 0; batch < from.batches; ++batch) {
-    for (const Place& row : rows) {
-      for (const Place& column : columns) {
+    for (const SourcePosition& row : rows) {
+      for (const SourcePosition& column : columns) {
         const auto source = [&](uint32_t i, uint32_t j) {
           return input.GetPixel((uint64_t{batch} * from.rows + i) * from.columns + j);
         };

@@ -1,5 +1,5 @@
-// Element-wise operations, activations, pools and resizes, as numbers tell them. Each returns
-// nothing for a function that it doesn't know.
+// Element-wise operations, activations, pools and resizes. All ZUNA versions compute them in the
+// same way, but have other commands for them. So these functions take parameters, not a command.
 #pragma once
 
 #include <optional>
@@ -8,61 +8,79 @@
 
 namespace quiren::host::zuna {
 
-// Of two tensors a and b.
-struct OperationNumbers {
+// An element-wise operation on one operand a, or on two operands a and b.
+struct OperationParameters {
   zuna1::Function function;
-  float firstZero = 0, secondZero = 0;
-  // What a, b and their product are multiplied with.
+  float firstZero = 0, secondZero = 0;  // zero points of a and b
+  // The factors by which the operation multiplies a, b, and their product.
   double firstScale = 1, secondScale = 1, productScale = 1;
-  bool isExchanged = false;          // a is the second tensor
-  std::vector<double> addends = {};  // for functions with a table of them, by channel
+  bool isExchanged = false;          // a is the second tensor, and b the first one
+  std::vector<double> addends = {};  // by channel, for functions that add a table
 };
 
-// Nothing for a function that there isn't. The second tensor, where there is one, is as large as
-// the first, or is one pixel for all.
-std::optional<Tensor> Combine(const OperationNumbers& operation, const Tensor& input,
+// Applies an element-wise operation to `input` and `second`, which is as large as `input`, has one
+// pixel that is used for all, or is nullptr for a single operand. The result has the type `result`
+// and the zero point `zeroPoint`. Returns std::nullopt for an unknown function.
+std::optional<Tensor> Combine(const OperationParameters& operation, const Tensor& input,
                               const Tensor* second, Type result, float zeroPoint);
 
-// Without a table. Only clamps and slopes work on integers.
-struct ActivationNumbers {
+// An activation that needs no lookup table. With integers these are the clamps and PReLU.
+struct ActivationParameters {
   zuna1::Activation function;
-  float zeroPoint = 0;  // of what comes in
-  double scale = 1;     // of what is clamped, or lies above the zero point
-  float low = 0, high = 0;
-  std::vector<double> slopes = {};  // below it, by channel; kElu has one
+  float zeroPoint = 0;  // of the input
+  // The factor of the result. PReLU uses it for numbers above the zero point only.
+  double scale = 1;
+  float low = 0, high = 0;          // the bounds of a clamp, as numbers of the input's type
+  std::vector<double> slopes = {};  // for numbers below the zero point: by channel, one for kElu
 };
 
-// Nothing for a function that there isn't, or isn't for this type.
-std::optional<Tensor> Activate(const ActivationNumbers& activation, const Tensor& input,
+// Applies an activation. The result has the type `result` and the zero point `zeroPoint`. Returns
+// std::nullopt for an unknown function, and for one that needs half precision when `input` has
+// integers.
+std::optional<Tensor> Activate(const ActivationParameters& activation, const Tensor& input,
                                Type result, float zeroPoint);
 
-// The table of 256 entries holds codes, zero point and all.
+inline constexpr uint32_t kLookupEntries = 256;
+
+// Looks up each number of `input` in a table of kLookupEntries entries. They hold numbers as they
+// are stored in the result, with its zero point.
 Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result);
 
-// The part of the picture that the windows of one output row or column see.
-struct Span {
+// The rows of an image that the windows for one row of the result see, or the same for columns.
+struct WindowRange {
   int64_t first, end;
 };
 
-// Whether a function sees windows. The others resize, or there is none.
+// Returns whether `function` pools windows, such as an average. Other functions resize, or are
+// unknown.
 bool HasWindows(zuna1::PoolFunction function);
 
-// `reciprocal` is that of the number of pixels in a window; 0: each has its own.
+// Pools the windows that `rows` and `columns` describe, one for each row and column of the result.
+// For means, `reciprocal` is 1 / (number of pixels in a window). If it is 0, each window's own
+// number of pixels is used.
 Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zeroPoint,
-                   std::span<const Span> rows, std::span<const Span> columns, double reciprocal);
+                   std::span<const WindowRange> rows, std::span<const WindowRange> columns,
+                   double reciprocal);
 
-// Between which rows or columns of the source a result lies, and how far behind the first.
-struct Place {
+// Where a row of a resized image lies in the source: `fraction` of the way from row `first` to row
+// `second`. The same goes for columns.
+struct SourcePosition {
   uint32_t first, second;
   double fraction;
 };
 
-// Of a resize. Result i lies at start + i * scale, in 2^-23 of a row or column. Beyond the edges
-// the outermost ones are read.
-std::vector<Place> GetPlaces(zuna1::PoolFunction function, int64_t start, int64_t scale,
-                             uint32_t extent, uint32_t results, double leastFraction = 0);
+// Commands hold the positions and the scales of resizes as numbers with so many fractional bits.
+inline constexpr int kPositionFractionBits = 23;
 
-Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const Place> rows,
-                   std::span<const Place> columns);
+// Returns the source positions of the `results` rows of a resized image, from a source of `extent`
+// rows. Row i lies at start + i * scale, which both have kPositionFractionBits. Positions beyond
+// the edges become the outermost row. Fractions below `leastFraction` become 0.
+std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int64_t start,
+                                               int64_t scale, uint32_t extent, uint32_t results,
+                                               double leastFraction = 0);
+
+// Resizes an image: interpolates between the source rows and columns that the positions name.
+Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const SourcePosition> rows,
+                   std::span<const SourcePosition> columns);
 
 }  // namespace quiren::host::zuna

@@ -13,27 +13,31 @@ constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
   return (value + unit - 1) / unit * unit;
 }
 
-template <class Place>
-std::vector<uint64_t> ForEach(uint32_t count, Place place) {
-  std::vector<uint64_t> places(count);
-  for (uint64_t i = 0; i < count; ++i) places[i] = place(i);
-  return places;
+// Returns getOffset(i) for each i below `count`.
+template <class GetOffset>
+std::vector<uint64_t> ListOffsets(uint32_t count, GetOffset getOffset) {
+  std::vector<uint64_t> offsets(count);
+  for (uint64_t i = 0; i < count; ++i) offsets[i] = getOffset(i);
+  return offsets;
 }
 
+// Returns whether the filter has the layout for up to 8 outputs.
 bool HasFewOutputs(const FilterShape& shape) {
   return shape.blockShapes == kAllNines ||
          (shape.blockShapes == kAllTens && shape.convolution == Convolution::kPlain);
 }
 
-constexpr uint64_t kLargest = 1 << 30;  // weights, or bytes
+constexpr uint64_t kMaxSize = 1 << 30;  // of a filter, in weights and in bytes
 
-constexpr uint64_t kUnitsOfBlock = 256;  // of 16 bits; a block of a compressed filter
+// A compressed filter consists of blocks of so many units of 16 bits. The stored units of a block
+// are moved together at the block's start.
+constexpr uint64_t kUnitsPerBlock = 256;
 
 }  // namespace
 
 std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
-  // Keeps the products below within 64 bits.
-  if (double{1} * shape.outputs * shape.height * shape.width * shape.inputs > kLargest ||
+  // This also keeps the products below within 64 bits.
+  if (double{1} * shape.outputs * shape.height * shape.width * shape.inputs > kMaxSize ||
       shape.outputs == 0 || shape.inputs == 0 || shape.height == 0 || shape.width == 0) {
     return std::nullopt;
   }
@@ -41,90 +45,104 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
   filter.taps_ = shape.height * shape.width;
   filter.elementSize_ = shape.elementSize;
   const uint64_t block = shape.blockBytes, taps = filter.taps_;
-  // An 8-bit input is one byte of a unit that it shares with its neighbour.
-  const auto inputs = [&](auto placeOfUnit) {
-    return ForEach(shape.inputs, [&](uint64_t i) {
-      return shape.elementSize == 2 ? placeOfUnit(i) : placeOfUnit(i / 2) + i % 2;
+  // Lists the offsets of the inputs. Filters consist of units of 16 bits, which hold the weight of
+  // one 16-bit input or of two neighbouring 8-bit inputs.
+  const auto listInputs = [&](auto getUnitOffset) {
+    return ListOffsets(shape.inputs, [&](uint64_t i) {
+      return shape.elementSize == 2 ? getUnitOffset(i) : getUnitOffset(i / 2) + i % 2;
     });
   };
 
+  // The numbers below are the accelerator's layouts, in bytes: `o` is an output, `unit` a unit of
+  // inputs.
   switch (shape.convolution) {
     case Convolution::kPlain:
     case Convolution::kDilated:
     case Convolution::kTransposed:
       if (HasFewOutputs(shape)) {
         if (shape.outputs > 8) return std::nullopt;
-        filter.tap_ = 16;
-        filter.outputs_ = ForEach(shape.outputs, [](uint64_t o) { return o * 2; });
-        filter.inputs_ = inputs([&](uint64_t unit) { return unit * taps * 16; });
+        // The units of 8 outputs lie side by side.
+        filter.tapPitch_ = 16;
+        filter.outputOffsets_ = ListOffsets(shape.outputs, [](uint64_t o) { return o * 2; });
+        filter.inputOffsets_ = listInputs([&](uint64_t unit) { return unit * taps * 16; });
       } else {
-        filter.tap_ = 32;
-        filter.outputs_ =
-            ForEach(shape.outputs, [&](uint64_t o) { return o / 16 * 2 * block + o % 16 * 2; });
-        filter.inputs_ =
-            inputs([&](uint64_t unit) { return unit % 2 * block + unit / 2 * taps * 32; });
+        // The units of 16 outputs lie side by side. Each 16 outputs have two blocks: one for the
+        // even units of their inputs, one for the odd units.
+        filter.tapPitch_ = 32;
+        filter.outputOffsets_ =
+            ListOffsets(shape.outputs, [&](uint64_t o) { return o / 16 * 2 * block + o % 16 * 2; });
+        filter.inputOffsets_ =
+            listInputs([&](uint64_t unit) { return unit % 2 * block + unit / 2 * taps * 32; });
       }
       break;
     case Convolution::kFullyConnected:
       if (taps != 1) return std::nullopt;
-      if (shape.blockShapes != 0) {  // several rows of input
-        filter.outputs_ =
-            ForEach(shape.outputs, [&](uint64_t o) { return o / 64 * 2 * block + o % 64 * 2; });
-        filter.inputs_ = inputs(
+      if (shape.blockShapes != 0) {
+        // For several rows of input. Each 64 outputs have two blocks: one for the even units of
+        // their inputs, one for the odd units.
+        filter.outputOffsets_ =
+            ListOffsets(shape.outputs, [&](uint64_t o) { return o / 64 * 2 * block + o % 64 * 2; });
+        filter.inputOffsets_ = listInputs(
             [&](uint64_t unit) { return unit % 2 * block + unit / 8 * 512 + unit % 8 / 2 * 128; });
       } else {
-        const uint64_t half = RoundUp(shape.outputs, 512) / 512 * block;
-        filter.outputs_ = ForEach(shape.outputs, [&](uint64_t o) {
-          return o / 64 % 2 * half + o / 512 * block + o % 512 / 128 * 128 + o % 64 * 2;
+        // For a single row of input. Of each 128 outputs, the second 64 lie in the second half of
+        // the filter.
+        const uint64_t halfSize = RoundUp(shape.outputs, 512) / 512 * block;
+        filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
+          return o / 64 % 2 * halfSize + o / 512 * block + o % 512 / 128 * 128 + o % 64 * 2;
         });
-        filter.inputs_ = inputs([](uint64_t unit) { return unit * 512; });
+        filter.inputOffsets_ = listInputs([](uint64_t unit) { return unit * 512; });
       }
       break;
     case Convolution::kDepthwise: {
-      const uint64_t group = 32 / shape.elementSize;
-      filter.tap_ = 32;
-      filter.outputs_ = ForEach(shape.outputs, [&](uint64_t o) {
+      // The weights of a group of channels, 32 bytes, lie side by side.
+      const uint64_t groupChannels = 32 / shape.elementSize;
+      filter.tapPitch_ = 32;
+      filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
         const uint64_t channel = o + shape.skippedChannels;
-        return channel / group * taps * 32 + channel % group * shape.elementSize;
+        return channel / groupChannels * taps * 32 + channel % groupChannels * shape.elementSize;
       });
-      filter.inputs_ = {0};
+      filter.inputOffsets_ = {0};
       break;
     }
     case Convolution::kDepthMultiplied: {
       const uint64_t multiplier = shape.outputsPerChannel;
       if (multiplier == 0 || shape.outputs % multiplier != 0) return std::nullopt;
-      // Two 8-bit channels share the units of one row.
-      const uint64_t channels = 2 / shape.elementSize;
-      const uint64_t each = 2 * taps * multiplier, row = RoundUp(channels * each, 256);
-      if (RoundUp(multiplier, 16) * taps * 2 > row) return std::nullopt;
-      filter.tap_ = 32;
-      filter.outputs_ = ForEach(shape.outputs, [&](uint64_t o) {
+      // A row of the filter holds one 16-bit channel, or two 8-bit channels that share its units.
+      // In a row, the units of 16 outputs lie side by side.
+      const uint64_t rowChannels = 2 / shape.elementSize;
+      const uint64_t channelSize = 2 * taps * multiplier;
+      const uint64_t rowSize = RoundUp(rowChannels * channelSize, 256);
+      // The weights of two rows would overlap.
+      if (RoundUp(multiplier, 16) * taps * 2 > rowSize) return std::nullopt;
+      filter.tapPitch_ = 32;
+      filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
         const uint64_t channel = o / multiplier, output = o % multiplier;
-        return channel / channels * row + channel % channels * (each + 1) +
+        return channel / rowChannels * rowSize + channel % rowChannels * (channelSize + 1) +
                output / 16 * taps * 32 + output % 16 * 2;
       });
-      filter.inputs_ = {0};
+      filter.inputOffsets_ = {0};
       break;
     }
     default:
       return std::nullopt;
   }
-  filter.size_ = std::ranges::max(filter.outputs_) + std::ranges::max(filter.inputs_) +
-                 (taps - 1) * filter.tap_ + shape.elementSize;
-  if (filter.size_ > kLargest) return std::nullopt;
+  filter.size_ = std::ranges::max(filter.outputOffsets_) + std::ranges::max(filter.inputOffsets_) +
+                 (taps - 1) * filter.tapPitch_ + shape.elementSize;
+  if (filter.size_ > kMaxSize) return std::nullopt;
   return filter;
 }
 
 std::vector<uint16_t> PackedFilter::Read(std::span<const uint8_t> bytes) const {
-  std::vector<uint16_t> weights(outputs_.size() * taps_ * inputs_.size());
+  std::vector<uint16_t> weights(outputOffsets_.size() * taps_ * inputOffsets_.size());
   uint16_t* weight = weights.data();
-  for (const uint64_t output : outputs_) {
+  for (const uint64_t output : outputOffsets_) {
     for (uint32_t tap = 0; tap < taps_; ++tap) {
-      const uint8_t* row = bytes.data() + output + tap * tap_;
+      const uint8_t* inputs = bytes.data() + output + tap * tapPitch_;
       if (elementSize_ == 2) {
-        for (const uint64_t input : inputs_) *weight++ = row[input] | row[input + 1] << 8;
+        for (const uint64_t i : inputOffsets_) *weight++ = inputs[i] | inputs[i + 1] << 8;
       } else {
-        for (const uint64_t input : inputs_) *weight++ = row[input];
+        for (const uint64_t i : inputOffsets_) *weight++ = inputs[i];
       }
     }
   }
@@ -134,17 +152,19 @@ std::vector<uint16_t> PackedFilter::Read(std::span<const uint8_t> bytes) const {
 uint64_t CompressedFilter::GetSize() const {
   const uint64_t units = (size + 1) / 2;
   if (units == 0) return 0;
-  const uint64_t lastBlock = (units - 1) / kUnitsOfBlock;
-  // Of earlier blocks, too, which may end behind the last one's data.
+  const uint64_t lastBlock = (units - 1) / kUnitsPerBlock;
+  // The end of the last block that has any stored units.
   uint64_t end = 0;
   for (uint64_t block = 0; block <= lastBlock; ++block) {
     uint64_t count = 0;
-    for (uint64_t unit = block * kUnitsOfBlock; unit < std::min(units, (block + 1) * kUnitsOfBlock);
-         unit += 8) {
-      const uint8_t kept = bitmap[unit / 8] & (units - unit < 8 ? (1 << (units - unit)) - 1 : 255);
-      count += std::popcount(kept);
+    for (uint64_t unit = block * kUnitsPerBlock;
+         unit < std::min(units, (block + 1) * kUnitsPerBlock); unit += 8) {
+      // The last byte of the bitmap may have bits for which there are no units.
+      const uint8_t stored =
+          bitmap[unit / 8] & (units - unit < 8 ? (1 << (units - unit)) - 1 : 255);
+      count += std::popcount(stored);
     }
-    if (count > 0) end = (block * kUnitsOfBlock + count) * 2;
+    if (count > 0) end = (block * kUnitsPerBlock + count) * 2;
   }
   return end;
 }
@@ -153,13 +173,13 @@ std::vector<uint8_t> CompressedFilter::Expand(std::span<const uint8_t> bytes,
                                               uint16_t commonUnit) const {
   const uint64_t units = (size + 1) / 2;
   std::vector<uint8_t> expanded(units * 2);
-  uint64_t next = 0;
+  uint64_t next = 0;  // offset of the next stored unit in `bytes`
   for (uint64_t unit = 0; unit < units; ++unit) {
-    if (unit % kUnitsOfBlock == 0) next = unit * 2;
-    const bool isThere = bitmap[unit / 8] >> unit % 8 & 1;
+    if (unit % kUnitsPerBlock == 0) next = unit * 2;
+    const bool isStored = bitmap[unit / 8] >> unit % 8 & 1;
     std::memcpy(&expanded[unit * 2],
-                isThere ? &bytes[next] : reinterpret_cast<uint8_t*>(&commonUnit), 2);
-    if (isThere) next += 2;
+                isStored ? &bytes[next] : reinterpret_cast<uint8_t*>(&commonUnit), 2);
+    if (isStored) next += 2;
   }
   return expanded;
 }

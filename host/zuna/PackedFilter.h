@@ -1,4 +1,4 @@
-// Reads filters back that are packed for ZUNA 1.5 to 2.1.
+// Reads the weights of filters that the compiler has packed for ZUNA 1.5 to 2.1.
 #pragma once
 
 #include <cstdint>
@@ -10,57 +10,61 @@
 
 namespace quiren::host::zuna {
 
-// Block shapes that widen the strides, and let filters with a few outputs have a layout of their
-// own.
+// Values of a command's field blockShapes, which holds eight block shapes of 4 bits: all of them 9,
+// or all of them 10. With these the strides in the command are multiples of the layer's, and
+// filters with up to 8 outputs can have a layout of their own.
 inline constexpr uint32_t kAllNines = 0x99999999, kAllTens = 0xAAAAAAAA;
 
-// What a command says about its filter.
+// What a command's fields say about its filter.
 struct FilterShape {
   zuna1::Convolution convolution = zuna1::Convolution::kPlain;
-  uint32_t blockShapes = 0;
-  uint32_t blockBytes = 0;
-  uint32_t outputs = 1;  // kDepthMultiplied: channels times outputs a channel
+  uint32_t blockShapes = 0;  // as in the command
+  uint32_t blockBytes = 0;   // size of a block, into which some layouts divide the filter
+  uint32_t outputs = 1;      // for kDepthMultiplied, channels times outputsPerChannel
   uint32_t height = 1;
   uint32_t width = 1;
-  uint32_t inputs = 1;  // 1 for depthwise ones
+  uint32_t inputs = 1;  // channels that each output reads: 1 for a depthwise filter
   uint32_t outputsPerChannel = 1;
-  uint32_t skippedChannels = 0;  // kDepthwise: unused ones before the first
-  uint32_t elementSize = 1;      // 1 or 2
+  uint32_t skippedChannels = 0;  // for kDepthwise, unused channels before the first output's
+  uint32_t elementSize = 1;      // bytes of a weight: 1 or 2
 };
 
-// Where the weights lie.
+// Where each weight of a packed filter lies in its bytes.
 class PackedFilter {
  public:
-  // Nothing when two weights would share a byte, or when there is no such filter.
+  // Returns the filter's layout, or std::nullopt if the accelerator has no filters of this shape.
   static std::optional<PackedFilter> Describe(const FilterShape& shape);
 
-  // Bytes from the first weight to the end of the last one, uncompressed.
+  // Returns the number of bytes from the first weight to the end of the last one, uncompressed.
   uint64_t GetSize() const { return size_; }
 
-  // The weights as they are stored, in the order output, row, column, input. `bytes` has at least
-  // GetSize().
+  // Returns the bits of all weights, in the order output, row, column, input. `bytes` must hold at
+  // least GetSize() bytes.
   std::vector<uint16_t> Read(std::span<const uint8_t> bytes) const;
 
  private:
-  // A weight lies at the sum of what its output, its place in the window and its input add.
-  std::vector<uint64_t> outputs_, inputs_;
-  uint64_t tap_ = 0;
+  // The offset of a weight is outputOffsets_[output] + tap * tapPitch_ + inputOffsets_[input], in
+  // bytes. A tap is a position in the filter's window, counted row by row.
+  std::vector<uint64_t> outputOffsets_, inputOffsets_;
+  uint64_t tapPitch_ = 0;
   uint32_t taps_ = 1;
   uint32_t elementSize_ = 1;
   uint64_t size_ = 0;
 };
 
-// A compressed filter leaves out its most frequent 16 bits.
+// A compressed filter: a packed filter without those units of 16 bits that have the most frequent
+// value.
 struct CompressedFilter {
-  std::span<const uint8_t>
-      bitmap;         // a bit for each 16 bits of the packed filter: whether they are there
-  uint64_t size = 0;  // of the packed filter
+  std::span<const uint8_t> bitmap;  // a bit for each unit: 1 if it is stored, 0 if it is left out
+  uint64_t size = 0;                // of the packed filter, in bytes
 
+  // Returns the size of the bitmap for a packed filter of `size` bytes.
   static uint64_t GetBitmapSize(uint64_t size) { return (size + 15) / 16; }
 
-  // Bytes that are there, with the gaps between them.
+  // Returns the number of bytes up to the end of the last stored unit.
   uint64_t GetSize() const;
-  // `bytes` has at least GetSize().
+  // Returns the packed filter. `bytes` are the stored units, at least GetSize() bytes, and
+  // `commonUnit` is the value of those that are left out.
   std::vector<uint8_t> Expand(std::span<const uint8_t> bytes, uint16_t commonUnit) const;
 };
 

@@ -10,15 +10,20 @@ using zuna1::PoolFunction;
 
 // --- Windows ---
 
-std::vector<Span> GetWindows(const Command& command, Field window, Field step, Field before,
-                             Field after, uint32_t extent, uint32_t results) {
+// Returns the rows (or columns) that each row (or column) of the result sees. The fields hold the
+// size and the stride of the windows, and the padding before and after the image, which has
+// `extent` rows. The result has `results` rows.
+std::vector<WindowRange> GetWindows(const Command& command, Field window, Field step, Field before,
+                                    Field after, uint32_t extent, uint32_t results) {
   const int64_t size = command[window];
-  // The last window tells where the picture ends.
+  // The last window ends `after` rows behind the rows that count. The image can have more rows than
+  // these, which no window sees.
   const int64_t end =
       (results - int64_t{1}) * command[step] + size - command[before] - command[after];
   if (results == 0 || end > extent)
     command.Refuse(window, "the picture ends before the windows do");
-  std::vector<Span> windows;
+
+  std::vector<WindowRange> windows;
   for (int64_t i = 0; i < results; ++i) {
     const int64_t first = i * command[step] - command[before];
     windows.push_back({std::max<int64_t>(first, 0), std::min(first + size, end)});
@@ -29,57 +34,66 @@ std::vector<Span> GetWindows(const Command& command, Field window, Field step, F
   return windows;
 }
 
-bool SeesWholePicture(const Command& command) {
-  const int64_t sees = command[Field::wholePicture];
-  if (command[Field::wholePictureAgain] != sees || command[Field::wholePictureOnceMore] != sees ||
-      (command[Field::windowWidth] == 0) != sees || (command[Field::windowHeight] == 0) != sees) {
+// Returns whether the window is the whole image. Five fields say so, which must agree.
+bool PoolsWholeImage(const Command& command) {
+  const int64_t isWhole = command[Field::wholePicture];
+  if (command[Field::wholePictureAgain] != isWhole ||
+      command[Field::wholePictureOnceMore] != isWhole ||
+      (command[Field::windowWidth] == 0) != isWhole ||
+      (command[Field::windowHeight] == 0) != isWhole) {
     command.Refuse(Field::wholePicture, "window and marks say different things");
   }
-  return sees;
+  return isWhole;
 }
 
 Tensor PoolWindows(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
   const Extents& from = input.extents;
-  const bool seesAll = SeesWholePicture(command);
-  std::vector<Span> windowRows = {{0, from.rows}}, windowColumns = {{0, from.columns}};
-  if (!seesAll) {
+  const bool poolsWholeImage = PoolsWholeImage(command);
+  std::vector<WindowRange> windowRows = {{0, from.rows}}, windowColumns = {{0, from.columns}};
+  if (!poolsWholeImage) {
     windowRows = GetWindows(command, Field::windowHeight, Field::windowStepY, Field::windowPadTop,
                             Field::windowPadBottom, from.rows, rows);
     windowColumns = GetWindows(command, Field::windowWidth, Field::windowStepX,
                                Field::windowPadLeft, Field::windowPadRight, from.columns, columns);
   }
+  // 34 bits in two fields, all of them behind the binary point.
   const double reciprocal =
       (command[Field::reciprocal] + std::ldexp(command[Field::reciprocalHigh], 32)) * 0x1p-34;
   const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
   return PoolWindows(function, input, zeroPoint, windowRows, windowColumns,
-                     seesAll ? reciprocal : 0);
+                     poolsWholeImage ? reciprocal : 0);
 }
 
 // --- Resizing ---
 
-// Signed, of 36 bits in two fields.
+// Returns a signed number of 36 bits, whose lowest 32 bits are in `low` and the others in `high`.
 int64_t ReadPosition(const Command& command, Field low, Field high) {
-  return static_cast<int64_t>(static_cast<uint64_t>(command[high]) << 60 |
-                              static_cast<uint64_t>(command[low]) << 28) >>
-         28;
+  constexpr int kUnusedBits = 64 - 36;
+  return static_cast<int64_t>(static_cast<uint64_t>(command[high]) << (32 + kUnusedBits) |
+                              static_cast<uint64_t>(command[low]) << kUnusedBits) >>
+         kUnusedBits;
 }
 
 Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
   const Extents& from = input.extents;
-  const auto places = [&](Field start, Field startHigh, Field scale, Field scaleHigh,
-                          uint32_t extent, uint32_t results) {
-    constexpr double kLeastFraction = 0x1p-9;  // scales are a little too large
-    return GetPlaces(function, ReadPosition(command, start, startHigh),
-                     ReadPosition(command, scale, scaleHigh), extent, results, kLeastFraction);
+  const auto getPositions = [&](Field start, Field startHigh, Field scale, Field scaleHigh,
+                                uint32_t extent, uint32_t results) {
+    // Commands hold scales that are a little too large, so that a result which should lie on a row
+    // comes to lie a little behind it.
+    constexpr double kLeastFraction = 0x1p-9;
+    return GetSourcePositions(function, ReadPosition(command, start, startHigh),
+                              ReadPosition(command, scale, scaleHigh), extent, results,
+                              kLeastFraction);
   };
-  const auto y =
-      places(Field::startY, Field::startYHigh, Field::scaleY, Field::scaleYHigh, from.rows, rows);
-  const auto x = places(Field::startX, Field::startXHigh, Field::scaleX, Field::scaleXHigh,
-                        from.columns, columns);
+  const auto rowPositions = getPositions(Field::startY, Field::startYHigh, Field::scaleY,
+                                         Field::scaleYHigh, from.rows, rows);
+  const auto columnPositions = getPositions(Field::startX, Field::startXHigh, Field::scaleX,
+                                            Field::scaleXHigh, from.columns, columns);
 
-  return Interpolate(input, input.type.DecodeZeroPoint(command[Field::poolZeroPoint]), y, x);
+  return Interpolate(input, input.type.DecodeZeroPoint(command[Field::poolZeroPoint]), rowPositions,
+                     columnPositions);
 }
 
 }  // namespace

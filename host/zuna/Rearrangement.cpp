@@ -5,7 +5,7 @@ namespace {
 
 using zuna1::Rearrangement;
 
-// How many times `part` fits into `whole`.
+// Returns how many times `part` fits into `whole`. Refuses the command if a rest is left.
 uint32_t Divide(const Command& command, uint32_t whole, uint32_t part) {
   if (part == 0 || whole % part != 0) {
     command.Refuse(Field::rearranges, "extents aren't multiples of each other");
@@ -13,7 +13,7 @@ uint32_t Divide(const Command& command, uint32_t whole, uint32_t part) {
   return whole / part;
 }
 
-// The side of a block of `count` pixels.
+// Returns the side of a square block of `count` pixels.
 uint32_t GetSide(const Command& command, uint32_t count) {
   uint32_t side = 1;
   while (side * side < count) ++side;
@@ -32,6 +32,7 @@ Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t
   }
   switch (rearrangement) {
     case Rearrangement::kNone:
+      // Columns and channels change places. The input's channels are given.
       if (command[Field::swapsColumns]) input.columns = output.channels;
       break;
     case Rearrangement::kColumnsIntoChannels:
@@ -53,8 +54,9 @@ Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t
 
 Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output) {
   const Extents& from = input.extents;
-  // Where a number goes.
-  const auto place = [&](uint32_t n, uint32_t r, uint32_t c, uint32_t k) -> Extents {
+  // Returns where the element in batch `n`, row `r`, column `c` and channel `k` goes: its position
+  // in the result, on each axis.
+  const auto getTarget = [&](uint32_t n, uint32_t r, uint32_t c, uint32_t k) -> Extents {
     switch (command.As<Rearrangement>(Field::rearranges)) {
       case Rearrangement::kColumnsIntoChannels: {
         const uint32_t block = from.columns / output.columns;
@@ -66,7 +68,7 @@ Tensor Rearrange(const Command& command, const Tensor& input, const Extents& out
       }
       case Rearrangement::kColumnsIntoBatches:
         return {c % output.batches, r, c / output.batches, k};
-      default:
+      default:  // swapsColumns: columns and channels change places
         return {n, r, k, c};
     }
   };
@@ -77,7 +79,7 @@ Tensor Rearrange(const Command& command, const Tensor& input, const Extents& out
     for (uint32_t r = 0; r < from.rows; ++r) {
       for (uint32_t c = 0; c < from.columns; ++c) {
         for (uint32_t k = 0; k < from.channels; ++k) {
-          const Extents to = place(n, r, c, k);
+          const Extents to = getTarget(n, r, c, k);
           const uint64_t pixel =
               (uint64_t{to.batches} * output.rows + to.rows) * output.columns + to.columns;
           result.values[pixel * output.channels + to.channels] = *number++;

@@ -1,7 +1,10 @@
-// What a command does with its tensors, one function a stage. Each reads its own fields, and its
-// tables through the command; all throw CommandError.
+// The stages of a command, one function each. A stage reads its own fields of the command, and the
+// tables that they point to. All of them throw CommandError.
 //
 //   input -> Convolve -> Pool -> Combine <-> Activate -> Pool -> Rearrange -> output
+//
+// A command can leave out any stage. It pools once, at one of the two places, and its fields say
+// whether Combine or Activate comes first.
 #pragma once
 
 #include "host/zuna/Command.h"
@@ -10,19 +13,22 @@ namespace quiren::host::zuna {
 
 Tensor Convolve(const Command& command, const Tensor& input);
 
-// Also resizes. What comes out has so many rows and columns.
+// Pools or resizes `input`. The result should have `rows` rows and `columns` columns.
 Tensor Pool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns);
 
-// The element-wise operation. The second operand, where there is one, is as large as the first or
-// has a value for each channel.
+// Applies the element-wise operation. `second` is its second operand, which is as large as `input`
+// or has one value for each channel, or nullptr for operations with a single operand.
 Tensor Combine(const Command& command, const Tensor& input, const Tensor* second, Type result);
 
+// Applies the activation function.
 Tensor Activate(const Command& command, const Tensor& input, Type result);
 
-// Input and output have extents that belong together, as the next function tells.
+// Moves columns or channels of `input` to another axis, such as columns into batches. The result
+// has the extents `output`. Those of `input` must be what GetExtentsToRearrange returns for them.
 Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output);
 
-// Those of the input that becomes `output`, given its batches and channels.
+// Returns the extents that a tensor with `batches` batches and `channels` channels must have before
+// Rearrange, so that it has the extents `output` afterwards.
 Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
                               const Extents& output);
 

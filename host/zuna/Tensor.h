@@ -12,7 +12,7 @@
 
 namespace quiren::host::zuna {
 
-// How the numbers of a tensor are stored.
+// The format in which memory holds the elements of a tensor.
 struct Type {
   zuna1::DataClass dataClass = zuna1::DataClass::kSymmetric8;
   bool isSigned = true;
@@ -21,19 +21,21 @@ struct Type {
   bool IsWide() const { return dataClass == zuna1::DataClass::k16; }
   size_t GetSize() const { return IsHalf() || IsWide() ? 2 : 1; }
 
-  // Whether both read the same numbers from the same bytes.
+  // Returns whether both types read the same numbers from the same bytes.
   bool StoresLike(Type other) const {
     return IsHalf() == other.IsHalf() && GetSize() == other.GetSize() &&
            (IsHalf() || isSigned == other.isSigned);
   }
 
-  // The number that an element's bits stand for; what lies above them doesn't count.
+  // Returns the number that an element with the given bits stands for. An 8-bit type ignores all
+  // but the lowest 8 bits, a 16-bit type all but the lowest 16.
   float Decode(uint32_t bits) const {
     if (IsHalf()) return Float16::ToFloat(bits);
     if (IsWide()) return isSigned ? static_cast<int16_t>(bits) : static_cast<uint16_t>(bits);
     return DecodeZeroPoint(bits);
   }
-  // Zero points have 8 bits, whatever their data has.
+  // Returns the number that the bits of a zero point stand for. It has 8 bits even for 16-bit data.
+  // Half precision has no zero point.
   float DecodeZeroPoint(uint32_t bits) const {
     if (IsHalf()) return 0;
     return isSigned ? static_cast<int8_t>(bits) : static_cast<uint8_t>(bits);
@@ -47,13 +49,16 @@ struct Extents {
   bool operator==(const Extents&) const = default;
 };
 
-// Commands can name extents that no memory holds.
+// Returns `count` as the size of a tensor. Throws std::length_error for more than 2^28 elements,
+// since a faulty command can ask for a tensor that no memory holds.
 inline size_t LimitSize(double count) {
-  if (count > 0x1p28) throw std::length_error("a tensor is too large");
+  constexpr double kMaxElements = 0x1p28;
+  if (count > kMaxElements) throw std::length_error("a tensor is too large");
   return static_cast<size_t>(count);
 }
 
-// Every number that ZUNA stores is a float, too.
+// A tensor between two stages. Its values are floats, which can represent every number of every
+// Type exactly. Values of integer types are the stored numbers, with their zero point.
 struct Tensor {
   Type type;
   Extents extents;
@@ -64,22 +69,26 @@ struct Tensor {
         extents(extents),
         values(LimitSize(double{1} * extents.CountPixels() * extents.channels)) {}
 
+  // Returns the channels of pixel `i`, counted through all batches, rows and columns.
   const float* GetPixel(uint64_t i) const { return &values[i * extents.channels]; }
   float* GetPixel(uint64_t i) { return &values[i * extents.channels]; }
 };
 
-// What ends a stage: numbers are rounded to nearest, halves away from 0, and saturate.
+// Converts what a stage has computed to the type of its result. Numbers beyond the type's range
+// become its lowest or highest number. Integers are rounded to nearest, ties away from 0, and get
+// the zero point added.
 class Rounding {
  public:
   Rounding(Type type, float zeroPoint) : isHalf_(type.IsHalf()), zeroPoint_(zeroPoint) {
+    constexpr double kMaxHalf = 65504;
     const int bits = type.GetSize() * 8;
-    low_ = isHalf_ ? -65504 : type.isSigned ? -std::ldexp(1.0, bits - 1) : 0;
-    high_ = isHalf_ ? 65504 : std::ldexp(1.0, type.isSigned ? bits - 1 : bits) - 1;
+    low_ = isHalf_ ? -kMaxHalf : type.isSigned ? -std::ldexp(1.0, bits - 1) : 0;
+    high_ = isHalf_ ? kMaxHalf : std::ldexp(1.0, type.isSigned ? bits - 1 : bits) - 1;
   }
 
   void operator()(std::span<const double> numbers, float* results) const {
     if (isHalf_) {
-      StoreHalves(numbers, results);
+      RoundToHalf(numbers, results);
       return;
     }
     const double low = low_ - zeroPoint_, high = high_ - zeroPoint_;
@@ -90,13 +99,13 @@ class Rounding {
   }
 
  private:
-  void StoreHalves(std::span<const double> numbers, float* results) const {
-    uint16_t halves[64];
+  void RoundToHalf(std::span<const double> numbers, float* results) const {
+    uint16_t halves[64];  // numbers are converted in chunks of this size
     for (size_t first = 0; first < numbers.size(); first += std::size(halves)) {
       const size_t count = std::min(std::size(halves), numbers.size() - first);
       float* part = results + first;
       for (size_t i = 0; i < count; ++i) {
-        // Keeps what isn't a number.
+        // Both comparisons are false for a NaN, so it stays one.
         const double number = numbers[first + i];
         part[i] = number > high_ ? high_ : number < low_ ? low_ : number;
       }

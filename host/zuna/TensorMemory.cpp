@@ -16,16 +16,19 @@ std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
            {extents.columns, memory.columnPitch}}};
 }
 
-// The bytes of the first element, once it is sure that all of the tensor lies there.
-uint8_t* Locate(const Address& address, const TensorMemory& memory, size_t size) {
+// Returns the bytes of the tensor's first element, where `size` is that of an element. Refuses the
+// address unless the whole tensor is in one block of memory.
+uint8_t* GetFirstElement(const Address& address, const TensorMemory& memory, size_t size) {
   const Extents& extents = memory.extents;
-  const int64_t run = extents.channels;
-  int64_t first = memory.offset, end = memory.offset + run;
-  if (extents.CountPixels() == 0 || run == 0) address.Refuse("its tensor is empty");
+  const int64_t channels = extents.channels;
+  // The range of elements that the tensor spans. A negative pitch extends it to the front.
+  int64_t first = memory.offset, end = memory.offset + channels;
+  if (extents.CountPixels() == 0 || channels == 0) address.Refuse("its tensor is empty");
   for (const Axis& axis : GetAxes(memory)) {
     const int64_t last = (axis.extent - 1) * axis.pitch;
     (last < 0 ? first : end) += last;
   }
+
   uint8_t* bytes = address.GetBytes(first * size, (end - first) * size);
   if (reinterpret_cast<uintptr_t>(bytes) % size != 0) {
     address.Refuse("16-bit elements don't begin there");
@@ -33,10 +36,13 @@ uint8_t* Locate(const Address& address, const TensorMemory& memory, size_t size)
   return bytes + (memory.offset - first) * static_cast<int64_t>(size);
 }
 
-// Calls f(bytes, count) for runs of elements that lie side by side, in the tensor's order.
+// Calls f(bytes, count) for each run of `count` elements that lie side by side, in the order of the
+// tensor's elements. `bytes` are those of the first element, `size` is that of an element.
 template <class F>
 void ForEachRun(uint8_t* bytes, const TensorMemory& memory, size_t size, F f) {
   std::array<Axis, 3> axes = GetAxes(memory);
+  // Rows without a gap between their columns are one run, and so are images without a gap between
+  // their rows.
   int64_t run = memory.extents.channels;
   for (auto axis = axes.rbegin(); axis != axes.rend(); ++axis) {
     if (axis->extent > 1 && axis->pitch != run) break;
@@ -67,7 +73,7 @@ void Store(const float* numbers, size_t count, uint8_t* bytes) {
 }  // namespace
 
 Tensor TensorMemory::Read(const Address& address, Type type) const {
-  uint8_t* const first = Locate(address, *this, type.GetSize());
+  uint8_t* const first = GetFirstElement(address, *this, type.GetSize());
   Tensor tensor(type, extents);
   const auto load = type.IsHalf() ? [](const uint8_t* bytes, size_t count, float* numbers) {
     Float16::ToFloats(reinterpret_cast<const uint16_t*>(bytes), numbers, count);
@@ -90,7 +96,7 @@ void TensorMemory::Write(const Address& address, const Tensor& tensor) const {
                      : type.IsWide() ? (type.isSigned ? Store<int16_t> : Store<uint16_t>)
                                      : (type.isSigned ? Store<int8_t> : Store<uint8_t>);
   const float* numbers = tensor.values.data();
-  uint8_t* const first = Locate(address, *this, type.GetSize());
+  uint8_t* const first = GetFirstElement(address, *this, type.GetSize());
   ForEachRun(first, *this, type.GetSize(), [&](uint8_t* bytes, size_t count) {
     store(numbers, count, bytes);
     numbers += count;

@@ -1,16 +1,18 @@
-// What every convolution is: sums of products over the windows of a picture.
+// The sums of products that all convolutions consist of, over the windows of an image.
 #pragma once
 
 #include "host/zuna/Tensor.h"
 
 namespace quiren::host::zuna {
 
-// One axis of the windows.
+// The windows of a convolution on one axis of an image.
 struct Axis {
-  uint32_t before = 0, after = 0;  // the picture's padding
-  uint32_t inserted = 0;           // between its rows or columns
-  uint32_t step = 1, dilation = 1, taps = 1;
+  uint32_t before = 0, after = 0;  // padding at the image's edges
+  uint32_t inserted = 0;           // rows or columns of padding between two of the image's
+  uint32_t step = 1, dilation = 1;
+  uint32_t taps = 1;  // extent of the filter
 
+  // Returns the extent of the image with its padding.
   uint32_t GetPaddedExtent(uint32_t extent) const {
     return before + (extent - 1) * (inserted + 1) + 1 + after;
   }
@@ -22,11 +24,14 @@ struct Axis {
 
 struct Windows {
   Axis y, x;
-  Axis layer = {};  // of a body whose layers are the pictures; else each of them stands alone
+  // In a 3D convolution, the images of a batch are the layers of a body, and windows span several
+  // of them. Otherwise each image is convolved by itself.
+  Axis layer = {};
 };
 
-// The sum of a chunk can't overflow: 2^15 products of two numbers below 2^8.
+// Returns the sum of the products a[i] * b[i], which wraps around at 32 bits.
 inline int32_t MultiplyAndAdd(const int16_t* a, const int16_t* b, size_t count) {
+  // The signed sum of a chunk can't overflow: it has 2^15 products of numbers below 2^8.
   constexpr size_t kChunk = 1 << 15;
   uint32_t total = 0;
   for (size_t first = 0; first < count; first += kChunk) {
@@ -43,7 +48,7 @@ inline int64_t MultiplyAndAdd(const int32_t* a, const int32_t* b, size_t count) 
   return sum;
 }
 
-// A weight of 0 adds nothing, whatever it meets.
+// A weight b[i] of 0 adds nothing, even if a[i] is infinite or a NaN.
 inline float MultiplyAndAdd(const float* a, const float* b, size_t count) {
   constexpr size_t kLanes = 16;
   float sums[kLanes] = {};
@@ -57,8 +62,8 @@ inline float MultiplyAndAdd(const float* a, const float* b, size_t count) {
   return sum;
 }
 
-// A filter's weights, by output, layer, row, column and input. A depthwise one has no inputs: each
-// channel has a number of outputs of its own.
+// A filter. Its weights are in the order output, layer, row, column, input. In a depthwise filter,
+// each output reads a single channel, and each channel has `outputsPerChannel` outputs.
 template <class Element>
 struct Filter {
   uint32_t outputs;
@@ -67,15 +72,17 @@ struct Filter {
   std::vector<Element> weights;
 };
 
+// Convolves images with a filter. `Element` is the type of the factors, `Sum` that of the sums.
 template <class Element, class Sum>
 class WindowSums {
  public:
+  // `padding` is the value around the image, and between its pixels where they are spread.
   WindowSums(const Windows& windows, Filter<Element> filter, Element padding)
       : windows_(windows), filter_(std::move(filter)), padding_(padding), sums_(filter_.outputs) {
     if (filter_.isDepthwise) OrderByTap();
   }
 
-  // scale(sum, output) gives what is rounded.
+  // Returns the convolution of `input`: scale(sum, output) for each sum, converted to `type`.
   template <class Scale>
   Tensor operator()(const Tensor& input, Type type, float zeroPoint, const Scale& scale) {
     const Extents& from = input.extents;
@@ -84,22 +91,25 @@ class WindowSums {
     const uint32_t columns = windows_.x.CountWindows(from.columns);
     Tensor result(type, {layers, rows, columns, filter_.outputs});
     const Rounding round(type, zeroPoint);
-    std::vector<PaddedPicture> pictures(
-        windows_.layer.taps, PaddedPicture(windows_, from, filter_.outputsPerChannel, padding_));
+    std::vector<PaddedImage> images(
+        windows_.layer.taps, PaddedImage(windows_, from, filter_.outputsPerChannel, padding_));
     std::vector<double> numbers(filter_.outputs);
     float* pixel = result.values.data();
     for (uint32_t layer = 0; layer < layers; ++layer) {
-      for (uint32_t tap = 0; tap < pictures.size(); ++tap) {
-        const uint32_t source = layer + tap - windows_.layer.before;  // wraps before the first
+      // Prepare the images that the windows of this layer span.
+      for (uint32_t tap = 0; tap < images.size(); ++tap) {
+        // Before the first image this wraps around to a large number.
+        const uint32_t source = layer + tap - windows_.layer.before;
         if (source < from.batches) {
-          pictures[tap].Fill(windows_, input, source);
+          images[tap].CopyImage(windows_, input, source);
         } else {
-          std::ranges::fill(pictures[tap].values, padding_);
+          std::ranges::fill(images[tap].values, padding_);
         }
       }
+
       for (uint32_t r = 0; r < rows; ++r) {
         for (uint32_t c = 0; c < columns; ++c) {
-          Gather(pictures, r * windows_.y.step, c * windows_.x.step);
+          GatherWindow(images, r * windows_.y.step, c * windows_.x.step);
           filter_.isDepthwise ? SumChannels() : SumWindow();
           for (size_t i = 0; i < numbers.size(); ++i) numbers[i] = scale(sums_[i], i);
           round(numbers, pixel);
@@ -111,13 +121,14 @@ class WindowSums {
   }
 
  private:
-  // With all that is read around and between its pixels.
-  struct PaddedPicture {
-    uint32_t columns, channels;
+  // An image with the padding around and between its pixels.
+  struct PaddedImage {
+    uint32_t columns;
+    uint32_t channels;  // each channel of the image, repeated for each output that reads it
     std::vector<Element> values;
 
-    PaddedPicture(const Windows& windows, const Extents& extents, uint32_t outputsPerChannel,
-                  Element padding)
+    PaddedImage(const Windows& windows, const Extents& extents, uint32_t outputsPerChannel,
+                Element padding)
         : columns(windows.x.GetPaddedExtent(extents.columns)),
           channels(extents.channels * outputsPerChannel),
           values(
@@ -128,8 +139,8 @@ class WindowSums {
       return &values[(uint64_t{row} * columns + column) * channels];
     }
 
-    // The border stays as it is.
-    void Fill(const Windows& windows, const Tensor& input, uint32_t batch) {
+    // Copies an image of `input` in between the padding, which stays as it is.
+    void CopyImage(const Windows& windows, const Tensor& input, uint32_t batch) {
       const Extents& from = input.extents;
       const uint32_t repeat = channels / from.channels;
       const float* source = input.GetPixel(uint64_t{batch} * from.rows * from.columns);
@@ -146,7 +157,8 @@ class WindowSums {
     }
   };
 
-  // Depthwise filters come with all taps of an output side by side.
+  // Puts the weights of a depthwise filter into the order layer, row, column, output: that of the
+  // numbers in `window_`.
   void OrderByTap() {
     const size_t outputs = filter_.outputs, taps = filter_.weights.size() / outputs;
     std::vector<Element> ordered(filter_.weights.size());
@@ -158,19 +170,21 @@ class WindowSums {
     filter_.weights = std::move(ordered);
   }
 
-  void Gather(const std::vector<PaddedPicture>& pictures, uint32_t row, uint32_t column) {
+  // Copies the numbers of the window that begins at `row` and `column` to `window_`.
+  void GatherWindow(const std::vector<PaddedImage>& images, uint32_t row, uint32_t column) {
     window_.clear();
-    for (const PaddedPicture& picture : pictures) {
+    for (const PaddedImage& image : images) {
       for (uint32_t y = 0; y < windows_.y.taps; ++y) {
         for (uint32_t x = 0; x < windows_.x.taps; ++x) {
           const Element* pixel =
-              picture.GetPixel(row + y * windows_.y.dilation, column + x * windows_.x.dilation);
-          window_.insert(window_.end(), pixel, pixel + picture.channels);
+              image.GetPixel(row + y * windows_.y.dilation, column + x * windows_.x.dilation);
+          window_.insert(window_.end(), pixel, pixel + image.channels);
         }
       }
     }
   }
 
+  // Computes `sums_` for a filter whose outputs read all channels.
   void SumWindow() {
     const Element* weights = filter_.weights.data();
     for (Sum& sum : sums_) {
@@ -179,6 +193,7 @@ class WindowSums {
     }
   }
 
+  // Computes `sums_` for a depthwise filter.
   void SumChannels() {
     std::ranges::fill(sums_, 0);
     for (size_t first = 0; first < window_.size(); first += sums_.size()) {
@@ -192,8 +207,8 @@ class WindowSums {
   Windows windows_;
   Filter<Element> filter_;
   Element padding_;
-  std::vector<Element> window_;
-  std::vector<Sum> sums_;
+  std::vector<Element> window_;  // the current window's numbers
+  std::vector<Sum> sums_;        // of the current window, by output
 };
 
 }  // namespace quiren::host::zuna

@@ -11,11 +11,12 @@ namespace quiren::host::zuna3 {
 
 using namespace quiren::zuna3;
 
-// What a stream asks for can't be done. The text names command, field and value.
+// Thrown when a stream asks for something that the accelerator can't do.
 class CommandError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+// Throws a CommandError that names the field, its command, its value, and the reason `why`.
 template <class Field>
 [[noreturn]] void Refuse(Field field, int64_t value, std::string_view why) {
   throw CommandError(fmt::format("{} {} is {:#x}: {}", InfoOf(CommandOf(field)).name,

@@ -10,7 +10,7 @@ namespace quiren::host::zuna3 {
 namespace {
 
 template <class Field>
-bool Is(const Packet& packet, Field field) {
+bool IsSet(const Packet& packet, Field field) {
   return packet.Get(field) != 0;
 }
 
@@ -20,9 +20,9 @@ FilterFields GetFilterFields(const Packet& packet) {
   const auto get = [&](auto field) { return GetNumber(packet, field); };
   return {.dde_func = static_cast<ConvolutionFunction>(get(CONV_CFG::dde_func)),
           .dde_it_mode = static_cast<DataFormat>(get(CONV_CFG::dde_it_mode)),
-          .dde_dynamic_quant_enable = Is(packet, CONV_CFG::dde_dynamic_quant_enable),
+          .dde_dynamic_quant_enable = IsSet(packet, CONV_CFG::dde_dynamic_quant_enable),
           .dde_conv_weight_mode = get(CONV_CFG::dde_conv_weight_mode),
-          .dde_ob_c_2XACC = Is(packet, CONV_CFG::dde_ob_c_2XACC),
+          .dde_ob_c_2XACC = IsSet(packet, CONV_CFG::dde_ob_c_2XACC),
           .dde_blk_0_cfg = get(CONV_CFG::dde_blk_0_cfg),
           .dde_wt_k = get(CONV_CFG::dde_wt_k),
           .dde_wt_h = get(CONV_CFG::dde_wt_h),
@@ -30,31 +30,35 @@ FilterFields GetFilterFields(const Packet& packet) {
           .wt_c = get(CBLD_WT::wt_c),
           .dde_stride_h = get(CONV_CFG::dde_stride_h),
           .dde_stride_w = get(CONV_CFG::dde_stride_w),
-          .dde_deconv_en = Is(packet, CONV_CFG::dde_deconv_en),
-          .dde_dilated_en = Is(packet, CONV_CFG::dde_dilated_en),
+          .dde_deconv_en = IsSet(packet, CONV_CFG::dde_deconv_en),
+          .dde_dilated_en = IsSet(packet, CONV_CFG::dde_dilated_en),
           .dde_front_invalid_c_size = get(CONV_CFG::dde_front_invalid_c_size),
-          .conv3d_en = Is(packet, CBLD_CFG::conv3d_en),
+          .conv3d_en = IsSet(packet, CBLD_CFG::conv3d_en),
           .conv3d_df = get(CBLD_CFG::conv3d_df),
           .wt_bank_pitch = get(CBLD_WT::wt_bank_pitch),
-          .wt_compress = Is(packet, CBLD_CFG::wt_compress),
+          .wt_compress = IsSet(packet, CBLD_CFG::wt_compress),
           .wt_psize = get(CBLD_WT::wt_psize),
           .first_tile_c = get(CFG_FLOW::first_tile_c),
           .tile_c = get(CFG_FLOW::tile_c),
           .dde_sparse_value = static_cast<uint16_t>(get(CONV_CFG::dde_sparse_value))};
 }
 
-// As the network computed it: output, row, column, input; depthwise row, column, output. Each pixel
-// is filled up to 16 bytes.
+// Where a filter comes from, in the field wt_src.
+enum FilterSource : int64_t { kPackedFilter = 1, kComputedFilter, kComputedFilterToo };
+
+// Returns the bits of all weights of a filter that the network has computed. It isn't packed, but
+// lies in memory as a tensor: in the order output, row, column, input, or for a depthwise filter
+// row, column, output. Each pixel is padded to a multiple of 16 bytes.
 std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna::Address& address) {
   if (fields.dde_deconv_en || fields.conv3d_en || fields.wt_compress) {
-    Refuse(CBLD_CFG::wt_src, 2, "such filters are always packed");
+    Refuse(CBLD_CFG::wt_src, kComputedFilter, "such filters are always packed");
   }
   const bool isDepthwise = fields.IsDepthwise();
   const size_t size = fields.GetWeightSize();
   const uint64_t taps = uint64_t{fields.dde_wt_h} * fields.dde_wt_w;
   const uint64_t pixels = isDepthwise ? taps : fields.dde_wt_k * taps;
   const uint64_t channels = isDepthwise ? fields.dde_wt_k : fields.wt_c;
-  const uint64_t pitch = (channels * size + kUnit - 1) / kUnit * kUnit;
+  const uint64_t pitch = (channels * size + kUnitBytes - 1) / kUnitBytes * kUnitBytes;
   if (pixels == 0 || channels == 0) address.Refuse("the filter is empty");
   const uint8_t* bytes = address.GetBytes(0, pixels * pitch);
   std::vector<uint16_t> weights(pixels * channels);
@@ -68,42 +72,44 @@ std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna:
   return weights;
 }
 
+// Returns the bits of all weights, in the order slice, output, layer, row, column, input.
 std::vector<uint16_t> ReadFilter(const Packet& packet, const FilterFields& fields,
                                  const soc::Memory& memory) {
   const FieldAddress address(memory, CBLD_WT::wt_baddr, packet.Get(CBLD_WT::wt_baddr));
   switch (packet.Get(CBLD_CFG::wt_src)) {
-    case 1:
+    case kPackedFilter:
       if (fields.GetSize() == 0) Refuse(packet, CBLD_WT::wt_bank_pitch, "there is no filter");
       return ReadPackedFilter(fields,
                               {address.GetBytes(0, fields.GetSize()), size_t(fields.GetSize())});
-    case 2:
-    case 3:
+    case kComputedFilter:
+    case kComputedFilterToo:
       return ReadComputedFilter(fields, address);
     default:
       Refuse(packet, CBLD_CFG::wt_src, "no filter comes from there");
   }
 }
 
-// That of the input, unless its numbers have 8 bits less.
+// Returns the type of the weights: that of the input, or 8-bit integers for a 16-bit input with
+// 8-bit weights.
 Type GetFilterType(const FilterFields& fields, Type input) {
   if (fields.GetWeightSize() == input.GetSize()) return input;
   return {zuna1::DataClass::kSymmetric8, true};
 }
 
-// CFLD_CONV's.
-void CheckPlace(const Packet& packet, const Tables& tables) {
+// Checks that the convolution looks for the tables of CFLD_CONV where they were loaded to.
+void CheckTablePlaces(const Packet& packet, const Tables& tables) {
   tables.CheckPlace(packet, CONV_CFG::conv_const_sram_startptr_0, CFLD_CONV::sram_startptr_0);
   tables.CheckPlace(packet, CONV_CFG::conv_const_sram_startptr_1, CFLD_CONV::sram_startptr_1);
 }
 
-// One for each output, of the filter.
+// Returns the zero point of the weights for each output.
 std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Type filter,
                                   uint32_t outputs) {
   std::vector<float> zeroPoints(outputs,
                                 filter.DecodeZeroPoint(packet.Get(CONV_CFG::conv_quant_mul_const)));
-  if (Is(packet, CONV_CFG::conv_rqu_const_channelwise_en) &&
+  if (IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en) &&
       tables.Has(CFLD_CONV::mul_const_addr)) {
-    CheckPlace(packet, tables);
+    CheckTablePlaces(packet, tables);
     const auto codes = tables.Read<uint8_t>(CFLD_CONV::mul_const_addr, outputs);
     std::ranges::transform(codes, zeroPoints.begin(),
                            [&](uint8_t code) { return filter.DecodeZeroPoint(code); });
@@ -111,19 +117,23 @@ std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Ty
   return zeroPoints;
 }
 
-// --- What becomes of the sums ---
+// --- From sums to results ---
 
-// What the result is multiplied with, for each output.
+// Returns the factor for each output that brings its sums to the scale of the result. `from` is the
+// type of the input, `to` that of the result.
 std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type from, Type to,
                                 uint32_t outputs) {
   std::vector<int32_t> multipliers(outputs, packet.Get(CONV_CFG::rqu_mul_const));
   std::vector<int8_t> shifts(outputs, packet.Get(CONV_CFG::rqu_shift_const));
-  if (Is(packet, CONV_CFG::conv_rqu_const_channelwise_en)) {
+  if (IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en)) {
     multipliers = tables.Read<int32_t>(CFLD_RQU::mul_const_addr, outputs);
     if (tables.Has(CFLD_RQU::shift_const_addr)) {
       shifts = tables.Read<int8_t>(CFLD_RQU::shift_const_addr, outputs);
     }
   }
+
+  // A factor is multiplier * 2^power. What `power` adds to shift and exponent belongs to the format
+  // of these fields, which depends on the types.
   const int exponent = packet.Get(CONV_CFG::rqu_fp_exp_bias);
   std::vector<double> factors(outputs);
   for (uint32_t i = 0; i < outputs; ++i) {
@@ -135,30 +145,33 @@ std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type
   return factors;
 }
 
+// Turns the sums that a convolution has computed into its results.
 struct Scaling {
   std::vector<double> addends, factors;  // by output
-  double shift = 1;                      // of the sums, before something is added
+  double sumFactor = 1;                  // for sums of 16-bit data, before an addend is added
 
-  // Sums of 8-bit data wrap at 32 bits.
+  // For 8-bit data, whose sums have 32 bits and wrap around.
   double operator()(int32_t sum, size_t output) const {
     const auto addend = static_cast<uint32_t>(static_cast<int64_t>(addends[output]));
     return static_cast<int32_t>(static_cast<uint32_t>(sum) + addend) * factors[output];
   }
-  // Those of 16-bit data are limited to as many.
+  // For 16-bit data, whose sums saturate at 32 bits.
   double operator()(int64_t sum, size_t output) const {
-    return std::clamp(sum * shift + addends[output], -0x1p31, 0x1p31 - 1) * factors[output];
+    return std::clamp(sum * sumFactor + addends[output], -0x1p31, 0x1p31 - 1) * factors[output];
   }
+  // For half precision.
   double operator()(float sum, size_t output) const {
     return (sum + addends[output]) * factors[output];
   }
 };
 
-// `firstAddend` skips those of other slices.
+// Returns the scaling for `outputs` outputs. Their addends begin at entry `firstAddend` of the
+// table.
 Scaling ReadScaling(const Packet& packet, const Tables& tables, Type from, Type to,
-                    bool hasByteFilter, uint32_t outputs, uint32_t firstAddend) {
+                    bool has8BitFilter, uint32_t outputs, uint32_t firstAddend) {
   Scaling scaling = {std::vector<double>(outputs), std::vector<double>(outputs, 1)};
-  if (Is(packet, CONV_CFG::conv_bias_en)) {
-    CheckPlace(packet, tables);
+  if (IsSet(packet, CONV_CFG::conv_bias_en)) {
+    CheckTablePlaces(packet, tables);
     if (from.IsHalf()) {
       std::ranges::copy(tables.Read<float>(CFLD_CONV::add_const_addr, outputs, firstAddend),
                         scaling.addends.begin());
@@ -167,12 +180,13 @@ Scaling ReadScaling(const Packet& packet, const Tables& tables, Type from, Type 
                         scaling.addends.begin());
     }
   }
-  if (Is(packet, CONV_CFG::conv_acc40b_en)) {
+  if (IsSet(packet, CONV_CFG::conv_acc40b_en)) {
     if (!from.IsWide()) Refuse(packet, CONV_CFG::conv_acc40b_en, "the input hasn't 16 bits");
-    scaling.shift = std::ldexp(1, -1 - static_cast<int>(packet.Get(CONV_CFG::conv_acc40b_shift)));
+    scaling.sumFactor =
+        std::ldexp(1, -1 - static_cast<int>(packet.Get(CONV_CFG::conv_acc40b_shift)));
   }
-  const bool rescales = !(from.IsHalf() && to.IsHalf()) || hasByteFilter;
-  if (Is(packet, CONV_CFG::rqu_use_scale) != rescales) {
+  const bool rescales = !(from.IsHalf() && to.IsHalf()) || has8BitFilter;
+  if (IsSet(packet, CONV_CFG::rqu_use_scale) != rescales) {
     Refuse(packet, CONV_CFG::rqu_use_scale, "the types say something else");
   }
   if (rescales) scaling.factors = ReadFactors(packet, tables, from, to, outputs);
@@ -186,13 +200,16 @@ zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
   if (fields.dde_stride_h == 0) Refuse(packet, CONV_CFG::dde_stride_h, "that is no stride");
   if (fields.dde_stride_w == 0) Refuse(packet, CONV_CFG::dde_stride_w, "that is no stride");
   zuna::Windows windows;
-  if (fields.dde_func == ConvolutionFunction::kFullyConnected) return windows;  // pixel by pixel
+  // A fully connected layer has windows of a single pixel.
+  if (fields.dde_func == ConvolutionFunction::kFullyConnected) return windows;
   windows.y = {.before = get(CBLD_CFG::pad_top),
                .after = get(CBLD_CFG::pad_bottom),
                .taps = fields.dde_wt_h};
   windows.x = {.before = get(CBLD_CFG::pad_left),
                .after = get(CBLD_CFG::pad_right),
                .taps = fields.dde_wt_w};
+  // The fields for the stride hold the dilation of a dilated convolution. In a transposed one their
+  // product is the number of slices, each of which is a convolution without a stride.
   if (fields.dde_dilated_en) {
     windows.y.dilation = fields.dde_stride_h;
     windows.x.dilation = fields.dde_stride_w;
@@ -208,8 +225,8 @@ zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
   return windows;
 }
 
-// Slice q of a transposed convolution gives the pixels (r * rows + q / columns,
-// c * columns + q % columns) of the result.
+// Returns the result of a transposed convolution from those of its slices. Pixel (r, c) of slice s
+// becomes pixel (r * rows + s / columns, c * columns + s % columns) of the result.
 Tensor Interleave(const std::vector<Tensor>& slices, uint32_t rows, uint32_t columns) {
   const Extents& from = slices.front().extents;
   Tensor result(slices.front().type,
@@ -227,6 +244,8 @@ Tensor Interleave(const std::vector<Tensor>& slices, uint32_t rows, uint32_t col
   return result;
 }
 
+// `Element` holds the numbers that are multiplied, `Sum` the sums of their products. `from` is the
+// type of the input, `to` that of the result.
 template <class Element, class Sum>
 Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input, Type from,
                 Type to) {
@@ -237,16 +256,22 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
   const uint32_t outputs = fields.dde_wt_k, slices = fields.CountSlices();
   const std::vector<float> zeroPoints = ReadZeroPoints(packet, tables, filter, outputs);
   const float inputZero = from.DecodeZeroPoint(packet.Get(CONV_CFG::conv_quant_mulwt_const));
-  // With a zero point in the input each slice has addends of its own.
-  const bool hasRows = fields.dde_deconv_en && from.dataClass == zuna1::DataClass::kAsymmetric8;
+  // If the input has a zero point, the addends make up for it. They then depend on the weights, so
+  // that each slice has its own, padded to a multiple of 16.
+  const bool hasAddendsPerSlice =
+      fields.dde_deconv_en && from.dataClass == zuna1::DataClass::kAsymmetric8;
 
   std::vector<Tensor> results;
   const size_t weightsOfOutput = codes.size() / slices / outputs;
   const uint16_t* code = codes.data();
   for (uint32_t slice = 0; slice < slices; ++slice) {
-    const uint32_t firstAddend = hasRows ? slice * ((outputs + 15) / 16 * 16) : 0;
+    const uint32_t firstAddend = hasAddendsPerSlice ? slice * ((outputs + 15) / 16 * 16) : 0;
     Scaling scaling =
-        ReadScaling(packet, tables, from, to, fields.GetWeightSize() == 1, outputs, firstAddend);
+        ReadScaling(packet, tables, from, to,
+                    /*has8BitFilter=*/fields.GetWeightSize() == 1, outputs, firstAddend);
+
+    // Decode the weights. If the command holds a zero point of the input, the accelerator subtracts
+    // it times the sum of the stored weights from the sums of each output.
     std::vector<Element> weights(weightsOfOutput * outputs);
     Element* weight = weights.data();
     for (uint32_t o = 0; o < outputs; ++o, code += weightsOfOutput) {
@@ -255,10 +280,11 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
       if (inputZero != 0) {
         const double sum = std::accumulate(weight, weight + weightsOfOutput,
                                            double{zeroPoints[o]} * weightsOfOutput);
-        scaling.addends[o] -= inputZero * sum * scaling.shift;
+        scaling.addends[o] -= inputZero * sum * scaling.sumFactor;
       }
       weight += weightsOfOutput;
     }
+
     zuna::WindowSums<Element, Sum> sums(
         windows,
         {outputs, fields.IsDepthwise(), fields.IsDepthwise() ? outputs / input.extents.channels : 1,
@@ -282,6 +308,7 @@ uint32_t CountInputChannels(const Packet& packet) {
       ConvolutionFunction::kDepthMultiplied) {
     return channels;
   }
+  // For this function, wt_c counts the outputs, not the channels that the convolution reads.
   const uint32_t outputsOfChannel = 2u << packet.Get(CONV_CFG::dde_dw1ton_size);
   if (channels % outputsOfChannel != 0) {
     Refuse(packet, CBLD_WT::wt_c, fmt::format("each channel has {} outputs", outputsOfChannel));
@@ -302,7 +329,7 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input)
   if (!input.type.StoresLike(from)) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
-  if (Is(packet, CONV_CFG::dde_dynamic_quant_enable) && !from.IsHalf()) {
+  if (IsSet(packet, CONV_CFG::dde_dynamic_quant_enable) && !from.IsHalf()) {
     Refuse(packet, CONV_CFG::dde_dynamic_quant_enable, "the input has no halves");
   }
   if (input.extents.channels != CountInputChannels(packet)) {
@@ -312,7 +339,8 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input)
       packet.Get(CBLD_WT::wt_c) != packet.Get(CONV_CFG::dde_wt_k)) {
     Refuse(packet, CBLD_WT::wt_c, "a depthwise filter has as many outputs");
   }
-  if (Is(packet, CBLD_CFG::conv3d_en) && packet.Get(CBLD_CFG::conv3d_di) != input.extents.batches) {
+  if (IsSet(packet, CBLD_CFG::conv3d_en) &&
+      packet.Get(CBLD_CFG::conv3d_di) != input.extents.batches) {
     Refuse(packet, CBLD_CFG::conv3d_di, fmt::format("there are {} layers", input.extents.batches));
   }
   if (from.IsHalf()) return Convolve<float, float>(packet, tables, input, from, to);

@@ -5,39 +5,47 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-// The commands of engines that work together.
+// The sender of signals that are hardware semaphores, which have a number.
+constexpr uint32_t kHardwareSemaphore = ~0u;
+
+// Returns `packet` with the commands of `other` added, for engines that work together.
 Packet Join(const Packet& packet, const Packet& other) {
   Packet joined = packet;
   joined.commands.insert(joined.commands.end(), other.commands.begin(), other.commands.end());
   return joined;
 }
 
-// Where SBLD_ACT1 or SBLD_ACT2 finds a tensor.
+// Returns the layout in memory of a tensor that SBLD_ACT1 or SBLD_ACT2 loads. The other parameters
+// are their fields. `skippedFours` counts groups of four elements.
 template <class Field>
-zuna::TensorMemory GetLoaded(const Packet& packet, Field skippedFours, Field skipped, Field pitchH,
-                             Field pitchW, Field pitchC, Type type, const Extents& extents) {
+zuna::TensorMemory GetLoadLayout(const Packet& packet, Field skippedFours, Field skipped,
+                                 Field pitchH, Field pitchW, Field pitchC, Type type,
+                                 const Extents& extents) {
   return {4 * packet.Get(skippedFours) + packet.Get(skipped),
-          packet.Get(pitchH) * kUnit / static_cast<int64_t>(type.GetSize()), packet.Get(pitchW),
-          packet.Get(pitchC), extents};
+          packet.Get(pitchH) * kUnitBytes / static_cast<int64_t>(type.GetSize()),
+          packet.Get(pitchW), packet.Get(pitchC), extents};
 }
 
-Extents Broadcasted(Extents extents, Broadcast broadcast) {
+// Returns the extents of a tensor that is broadcast to `extents`.
+Extents GetExtentsBeforeBroadcast(Extents extents, Broadcast broadcast) {
   if (broadcast == Broadcast::kPixel) extents.rows = extents.columns = 1;
   if (broadcast == Broadcast::kChannel) extents.channels = 1;
   return extents;
 }
 
-// The part of a kept tensor that belongs to one behind which rows or columns were left out.
+// Returns the part of a kept tensor that an element-wise operation combines with `first`. It begins
+// at `firstRow` and `firstColumn`, and has as many rows and columns as `first`.
 Tensor TakePart(const Packet& packet, const Tensor& tensor, uint32_t firstRow, uint32_t firstColumn,
-                const Tensor& met) {
+                const Tensor& first) {
   const Extents& from = tensor.extents;
-  const Extents to = {from.batches, met.extents.rows, met.extents.columns, from.channels};
+  const Extents to = {from.batches, first.extents.rows, first.extents.columns, from.channels};
   if (uint64_t{firstRow} + to.rows > from.rows ||
       uint64_t{firstColumn} + to.columns > from.columns) {
     Refuse(packet, SBLD_MH::start_addr1,
            fmt::format("of {} x {} pixels there aren't {} x {} from {}, {} on", from.rows,
                        from.columns, to.rows, to.columns, firstRow, firstColumn));
   }
+
   Tensor part(tensor.type, to);
   float* row = part.values.data();
   const size_t size = size_t{to.columns} * to.channels;
@@ -50,8 +58,8 @@ Tensor TakePart(const Packet& packet, const Tensor& tensor, uint32_t firstRow, u
   return part;
 }
 
-// The channels of the second one stand behind those of the first.
-Tensor Concatenate(const Tensor& first, const Tensor& second) {
+// Returns a tensor with the channels of `first`, followed by those of `second`.
+Tensor ConcatenateChannels(const Tensor& first, const Tensor& second) {
   Extents extents = first.extents;
   extents.channels += second.extents.channels;
   Tensor result(first.type, extents);
@@ -69,7 +77,7 @@ std::shared_ptr<const Tensor> Share(Tensor tensor) {
 }  // namespace
 
 bool Core::Execute(const Packet& packet) {
-  CheckMeaning(packet);
+  CheckIsUnderstood(packet);
   if (packet.position == 0) batch_ = {};
   if (packet.engine != Engine::CFG && packet.engine != Engine::CTRL &&
       batch_.flow.commands.empty()) {
@@ -122,7 +130,8 @@ void Core::StartBatch(const Packet& packet) {
 }
 
 template <class Field>
-const Core::Held& Core::Find(const Packet& packet, Field first, Field last) const {
+const Core::BufferedTensor& Core::FindInBuffer(const Packet& packet, Field first,
+                                               Field last) const {
   const auto found = batch_.buffer.find({packet.Get(first), packet.Get(last)});
   if (found == batch_.buffer.end()) {
     Refuse(packet, first,
@@ -132,49 +141,54 @@ const Core::Held& Core::Find(const Packet& packet, Field first, Field last) cons
 }
 
 template <class Field>
-const Core::Held& Core::Read(const Packet& packet, Field first, Field last) const {
-  const Held& held = Find(packet, first, last);
-  if (!held.tensor) Refuse(packet, first, "nothing tells how large this tensor is");
-  return held;
+const Core::BufferedTensor& Core::ReadBuffer(const Packet& packet, Field first, Field last) const {
+  const BufferedTensor& buffered = FindInBuffer(packet, first, last);
+  if (!buffered.tensor) Refuse(packet, first, "nothing tells how large this tensor is");
+  return buffered;
 }
 
 template <class Field>
-void Core::Write(const Packet& packet, Field first, Field last, Held held) {
-  batch_.buffer.insert_or_assign({packet.Get(first), packet.Get(last)}, std::move(held));
+void Core::WriteBuffer(const Packet& packet, Field first, Field last, BufferedTensor buffered) {
+  batch_.buffer.insert_or_assign({packet.Get(first), packet.Get(last)}, std::move(buffered));
 }
 
-// --- Loading ---
+// --- SBLD, which loads tensors into the shared buffer ---
 
 void Core::LoadTensors(const Packet& packet) {
+  // SBLD_ACT1 loads the first tensor of an operation. The second one comes from memory with
+  // SBLD_ACT2, or is a tensor that HSFL_M has kept, with SBLD_MH.
   if (packet.Find(CommandId::SBLD_BL)) batch_.resize = packet;
   if (packet.Find(CommandId::SBLD_ACT1)) {
-    Write(packet, SBLD_CFG::act1_wsbuf_startaddr, SBLD_CFG::act1_wsbuf_endaddr,
-          {Share(LoadFirst(packet))});
+    WriteBuffer(packet, SBLD_CFG::act1_wsbuf_startaddr, SBLD_CFG::act1_wsbuf_endaddr,
+                {Share(LoadFirst(packet))});
   }
   if (packet.Find(CommandId::SBLD_ACT2)) {
-    const auto load = [this, packet](const Tensor& met, Broadcast broadcast) {
-      return LoadSecond(packet, met, broadcast);
+    const auto load = [this, packet](const Tensor& first, Broadcast broadcast) {
+      return LoadSecond(packet, first, broadcast);
     };
-    Write(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr, {nullptr, load});
+    WriteBuffer(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr,
+                {nullptr, load});
   }
   if (packet.Find(CommandId::SBLD_MH)) {
     const auto found = batch_.kept.find(packet.Get(SBLD_MH::start_addr1));
     if (found == batch_.kept.end()) {
       Refuse(packet, SBLD_MH::start_addr1, "nothing was kept there");
     }
-    const auto load = [packet, kept = found->second](const Tensor& met, Broadcast) {
-      return TakePart(packet, *kept.tensor, kept.firstRow, kept.firstColumn, met);
+    const auto load = [packet, kept = found->second](const Tensor& first, Broadcast) {
+      return TakePart(packet, *kept.tensor, kept.firstRow, kept.firstColumn, first);
     };
-    Write(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr, {nullptr, load});
+    WriteBuffer(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr,
+                {nullptr, load});
   }
 }
 
 template <class Field>
-Tensor Core::Load(const zuna::TensorMemory& place, const FieldAddress<Field>& address, Type type) {
-  Tensor tensor = place.Read(address, type);
+Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type) {
+  Tensor tensor = layout.Read(address, type);
   if (!batch_.pending.empty()) {
+    // Runs after the stores that are pending now.
     batch_.pending.push_back([=] {
-      const Tensor stored = place.Read(address, type);
+      const Tensor stored = layout.Read(address, type);
       const size_t size = tensor.values.size() * sizeof(float);
       if (std::memcmp(stored.values.data(), tensor.values.data(), size) != 0) {
         address.Refuse("the batch has just stored there, and doesn't wait for that");
@@ -192,76 +206,91 @@ Tensor Core::LoadFirst(const Packet& packet) {
       resizes ? GetNumber(packet, SBLD_BL::input_act_h) : GetNumber(batch_.flow, CFG_FLOW::act_h),
       resizes ? GetNumber(packet, SBLD_BL::input_act_w) : GetNumber(batch_.flow, CFG_FLOW::act_w),
       GetNumber(batch_.flow, CFG_FLOW::act_c)};
-  const zuna::TensorMemory place =
-      GetLoaded(packet, SBLD_ACT1::invalid_x_size_1c4c, SBLD_ACT1::front_invalid_c_size,
-                SBLD_ACT1::pitch_h, SBLD_ACT1::pitch_w, SBLD_ACT1::pitch_c, type, extents);
-  return Load(place, FieldAddress(memory_, SBLD_ACT1::addr, packet.Get(SBLD_ACT1::addr)), type);
+  const zuna::TensorMemory layout =
+      GetLoadLayout(packet, SBLD_ACT1::invalid_x_size_1c4c, SBLD_ACT1::front_invalid_c_size,
+                    SBLD_ACT1::pitch_h, SBLD_ACT1::pitch_w, SBLD_ACT1::pitch_c, type, extents);
+  return Load(layout, FieldAddress(memory_, SBLD_ACT1::addr, packet.Get(SBLD_ACT1::addr)), type);
 }
 
-Tensor Core::LoadSecond(const Packet& packet, const Tensor& met, Broadcast broadcast) {
+Tensor Core::LoadSecond(const Packet& packet, const Tensor& first, Broadcast broadcast) {
   const bool hasOneChannel =
       static_cast<Broadcast>(packet.Get(SBLD_ACT2::broadcast_mode)) == Broadcast::kChannel;
   if (hasOneChannel != (broadcast == Broadcast::kChannel)) {
     Refuse(packet, SBLD_ACT2::broadcast_mode, "the operation says something else");
   }
-  const zuna::TensorMemory place = GetLoaded(
-      packet, SBLD_ACT2::invalid_x_size_1c4c, SBLD_ACT2::front_invalid_c_size, SBLD_ACT2::pitch_h,
-      SBLD_ACT2::pitch_w, SBLD_ACT2::pitch_c, met.type, Broadcasted(met.extents, broadcast));
-  return Load(place, FieldAddress(memory_, SBLD_ACT2::addr, packet.Get(SBLD_ACT2::addr)), met.type);
+  const zuna::TensorMemory layout =
+      GetLoadLayout(packet, SBLD_ACT2::invalid_x_size_1c4c, SBLD_ACT2::front_invalid_c_size,
+                    SBLD_ACT2::pitch_h, SBLD_ACT2::pitch_w, SBLD_ACT2::pitch_c, first.type,
+                    GetExtentsBeforeBroadcast(first.extents, broadcast));
+  return Load(layout, FieldAddress(memory_, SBLD_ACT2::addr, packet.Get(SBLD_ACT2::addr)),
+              first.type);
 }
 
-// --- CBLD and CONV ---
+// --- CBLD, which loads the input of a convolution, and CONV, which computes it ---
 
-// From memory, but for the channels that come from the shared buffer.
-Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* shared) {
+Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) {
   const Type type = GetInputType(packet);
   Extents extents = {packet.Get(CBLD_CFG::conv3d_en) ? GetNumber(packet, CBLD_CFG::conv3d_di)
                                                      : GetNumber(packet, CFG_FLOW::act_n),
                      GetNumber(packet, CFG_FLOW::act_h), GetNumber(packet, CFG_FLOW::act_w),
                      CountInputChannels(packet)};
-  if (shared) {
-    const uint32_t all = extents.channels;
-    extents = shared->extents;
-    if (extents.channels >= all) Refuse(packet, CBLD_WT::wt_c, "no channels come from memory");
-    extents.channels = all - extents.channels;
+  if (buffered) {
+    const uint32_t allChannels = extents.channels;
+    extents = buffered->extents;
+    if (extents.channels >= allChannels) {
+      Refuse(packet, CBLD_WT::wt_c, "no channels come from memory");
+    }
+    extents.channels = allChannels - extents.channels;
   }
+
   const int64_t size = type.GetSize(), pitchH = packet.Get(CBLD_ACT::pitch_h);
-  const zuna::TensorMemory place = {0, packet.Get(CBLD_CFG::fc_en) ? pitchH : pitchH * kUnit / size,
-                                    packet.Get(CBLD_ACT::pitch_w), packet.Get(CBLD_CFG::pitch_c),
-                                    extents};
-  return Load(place,
+  const zuna::TensorMemory layout = {
+      0, packet.Get(CBLD_CFG::fc_en) ? pitchH : pitchH * kUnitBytes / size,
+      packet.Get(CBLD_ACT::pitch_w), packet.Get(CBLD_CFG::pitch_c), extents};
+  return Load(layout,
               FieldAddress(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
                            packet.Get(CBLD_ACT::baddr_3_0)),
               type);
 }
 
 std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
-  const bool isShared = packet.Get(CBLD_CFG::af_src) != 0;
-  if (!isShared && !packet.Get(CBLD_CFG::fuse_concat_en)) {
-    return Share(LoadConvolutionInput(packet, nullptr));
+  const bool readsBuffer = packet.Get(CBLD_CFG::af_src) != 0;
+  if (!readsBuffer && !packet.Get(CBLD_CFG::fuse_concat_en)) {
+    return Share(LoadConvolutionInput(packet, /*buffered=*/nullptr));
   }
-  const Held& held = Read(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
-  if (!packet.Get(CBLD_CFG::fuse_concat_en)) return held.tensor;
-  if (!held.tensor->type.StoresLike(GetInputType(packet))) {
+  const BufferedTensor& buffered =
+      ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
+  if (!packet.Get(CBLD_CFG::fuse_concat_en)) return buffered.tensor;
+
+  // The input is a concatenation of channels from the shared buffer and channels from memory. If
+  // af_src is set, the channels from the shared buffer come last.
+  if (!buffered.tensor->type.StoresLike(GetInputType(packet))) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
-  const Tensor loaded = LoadConvolutionInput(packet, held.tensor.get());
-  return Share(isShared ? Concatenate(loaded, *held.tensor) : Concatenate(*held.tensor, loaded));
+  const Tensor loaded = LoadConvolutionInput(packet, buffered.tensor.get());
+  return Share(readsBuffer ? ConcatenateChannels(loaded, *buffered.tensor)
+                           : ConcatenateChannels(*buffered.tensor, loaded));
 }
 
 void Core::Convolve(const Packet& packet) {
   if (batch_.loader.commands.empty()) throw CommandError("CBLD_CFG is missing");
-  const Packet all = Join(Join(packet, std::exchange(batch_.loader, {})), batch_.flow);
-  if (all.Get(CBLD_CFG::cbld_dde_w_tr_dist) && all.Get(CFG_FLOW::tile_c) &&
-      all.Get(CBLD_WT::wt0_start) == all.Get(CBLD_WT::wt1_start)) {
-    Refuse(all, CBLD_WT::wt1_start, "the next part of the filter comes where this one is in use");
+  const Packet joined = Join(Join(packet, std::exchange(batch_.loader, {})), batch_.flow);
+
+  // While CONV uses one part of the filter, CBLD already loads the next one.
+  const bool loadsAhead = joined.Get(CBLD_CFG::cbld_dde_w_tr_dist) && joined.Get(CFG_FLOW::tile_c);
+  if (loadsAhead && joined.Get(CBLD_WT::wt0_start) == joined.Get(CBLD_WT::wt1_start)) {
+    Refuse(joined, CBLD_WT::wt1_start,
+           "the next part of the filter comes where this one is in use");
   }
-  const auto input = GetConvolutionInput(all);
-  Held result = {Share(zuna3::Convolve(all, tables_, *input)), {}, GetInterleaving(packet)};
+
+  const auto input = GetConvolutionInput(joined);
+  BufferedTensor result = {
+      Share(zuna3::Convolve(joined, tables_, *input)), {}, GetInterleaving(packet)};
   if (packet.Get(CONV_CFG::rqu_direct2ewe)) {
     batch_.link = std::move(result);
   } else {
-    Write(packet, CONV_CFG::rqu_wsbuf_startaddr, CONV_CFG::rqu_wsbuf_endaddr, std::move(result));
+    WriteBuffer(packet, CONV_CFG::rqu_wsbuf_startaddr, CONV_CFG::rqu_wsbuf_endaddr,
+                std::move(result));
   }
 }
 
@@ -269,76 +298,90 @@ void Core::Convolve(const Packet& packet) {
 
 void Core::ApplyFunctions(const Packet& packet) {
   const bool isLinked = packet.Get(EWE_CFG::rqu_acti_link) != 0;
-  Held held = isLinked ? std::exchange(batch_.link, {})
-                       : Read(packet, EWE_CFG::act1_rsbuf_startaddr, EWE_CFG::act1_rsbuf_endaddr);
-  if (!held.tensor) {
+  BufferedTensor buffered =
+      isLinked ? std::exchange(batch_.link, {})
+               : ReadBuffer(packet, EWE_CFG::act1_rsbuf_startaddr, EWE_CFG::act1_rsbuf_endaddr);
+  if (!buffered.tensor) {
     Refuse(packet, EWE_CFG::rqu_acti_link, "no convolution hands its result on");
   }
+
   const Type result = GetType(packet, EWE_CFG::data_out_type, EWE_CFG::out_tc_en);
   const bool hasBoth = HasOperation(packet) && HasActivation(packet);
   const bool activatesFirst = packet.Get(EWE_CFG::func_order) != 0;
   for (const bool activates : {activatesFirst, !activatesFirst}) {
     if (!(activates ? HasActivation(packet) : HasOperation(packet))) continue;
-    // With both, one of them changes the type.
+
+    // If there are both, a field says which of them converts its result to the final type.
     const bool changesType = !hasBoth || activates == (packet.Get(EWE_CFG::type_conv_in_acti) != 0);
-    const Type type = changesType ? result : held.tensor->type;
+    const Type type = changesType ? result : buffered.tensor->type;
     if (activates) {
-      held.tensor = Share(Activate(packet, tables_, *held.tensor, type));
+      buffered.tensor = Share(Activate(packet, tables_, *buffered.tensor, type));
       continue;
     }
+
     std::shared_ptr<const Tensor> second;
     if (HasSecondTensor(packet)) {
-      const Held& other = Find(packet, EWE_CFG::act2_rsbuf_startaddr, EWE_CFG::act2_rsbuf_endaddr);
+      const BufferedTensor& other =
+          FindInBuffer(packet, EWE_CFG::act2_rsbuf_startaddr, EWE_CFG::act2_rsbuf_endaddr);
       second = other.load
-                   ? Share(other.load(*held.tensor,
+                   ? Share(other.load(*buffered.tensor,
                                       static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode))))
                    : other.tensor;
     }
-    held.tensor = Share(Combine(packet, tables_, *held.tensor, second.get(), type));
+    buffered.tensor = Share(Combine(packet, tables_, *buffered.tensor, second.get(), type));
   }
-  if (!held.tensor->type.StoresLike(result)) {
+  if (!buffered.tensor->type.StoresLike(result)) {
     Refuse(packet, EWE_CFG::data_out_type, "the tensor has another type");
   }
-  Write(packet, EWE_CFG::wsbuf_startaddr, EWE_CFG::wsbuf_endaddr, std::move(held));
+  WriteBuffer(packet, EWE_CFG::wsbuf_startaddr, EWE_CFG::wsbuf_endaddr, std::move(buffered));
 }
 
 void Core::Pool(const Packet& packet) {
-  Held held = Read(packet, POOL_CFG::rsbuf_startaddr, POOL_CFG::rsbuf_endaddr);
-  const Packet all = Join(Join(packet, batch_.resize), batch_.flow);
-  held.tensor = Share(zuna3::Pool(all, registers_, *held.tensor));
-  Write(packet, POOL_CFG::wsbuf_startaddr, POOL_CFG::wsbuf_endaddr, std::move(held));
+  BufferedTensor buffered = ReadBuffer(packet, POOL_CFG::rsbuf_startaddr, POOL_CFG::rsbuf_endaddr);
+  const Packet joined = Join(Join(packet, batch_.resize), batch_.flow);
+  buffered.tensor = Share(zuna3::Pool(joined, registers_, *buffered.tensor));
+  WriteBuffer(packet, POOL_CFG::wsbuf_startaddr, POOL_CFG::wsbuf_endaddr, std::move(buffered));
 }
 
 void Core::Transpose(const Packet& packet) {
-  const Held& held = Read(packet, TNPS_CFG::rsbuf_startaddr, TNPS_CFG::rsbuf_endaddr);
-  Write(packet, TNPS_CFG::wsbuf_startaddr, TNPS_CFG::wsbuf_endaddr,
-        {Share(zuna3::Transpose(*held.tensor))});
+  const BufferedTensor& buffered =
+      ReadBuffer(packet, TNPS_CFG::rsbuf_startaddr, TNPS_CFG::rsbuf_endaddr);
+  WriteBuffer(packet, TNPS_CFG::wsbuf_startaddr, TNPS_CFG::wsbuf_endaddr,
+              {Share(zuna3::Transpose(*buffered.tensor))});
 }
 
 void Core::Keep(const Packet& packet) {
-  const Held& held = Read(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
+  const BufferedTensor& buffered =
+      ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
+
+  // HSFL_R and HSFL_B keep the edges of a tile for the convolution of the next tile, which CBLD_LH
+  // and CBLD_TH load. Since packets here compute whole tensors, the edges aren't needed.
   const Packet& loader = batch_.loader;
-  const bool isRead = (packet.Find(CommandId::HSFL_R) && loader.Find(CommandId::CBLD_LH)) ||
-                      (packet.Find(CommandId::HSFL_B) && loader.Find(CommandId::CBLD_TH));
-  if (isRead && packet.Get(HSFL_CFG::pitch_c) != loader.Get(CBLD_CFG::pitch_c)) {
+  const bool keepsLoadedEdges =
+      (packet.Find(CommandId::HSFL_R) && loader.Find(CommandId::CBLD_LH)) ||
+      (packet.Find(CommandId::HSFL_B) && loader.Find(CommandId::CBLD_TH));
+  if (keepsLoadedEdges && packet.Get(HSFL_CFG::pitch_c) != loader.Get(CBLD_CFG::pitch_c)) {
     Refuse(packet, HSFL_CFG::pitch_c, "CBLD_CFG, which reads these edges, has another one");
   }
+
+  // HSFL_M keeps a whole tensor, which a later SBLD_MH reads.
   if (!packet.Find(CommandId::HSFL_M)) return;
-  batch_.kept[packet.Get(HSFL_M::start_addr1)] = {held.tensor,
+  batch_.kept[packet.Get(HSFL_M::start_addr1)] = {buffered.tensor,
                                                   GetNumber(packet, HSFL_M::first_tile_start_h),
                                                   GetNumber(packet, HSFL_M::first_tile_start_w)};
 }
 
 void Core::Store(const Packet& packet) {
-  const Held& held = Read(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
-  batch_.pending.push_back([this, packet, held] {
-    zuna3::Store(packet, memory_, held.interleaving, *held.tensor);
+  const BufferedTensor& buffered =
+      ReadBuffer(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
+  batch_.pending.push_back([this, packet, buffered] {
+    zuna3::Store(packet, memory_, buffered.interleaving, *buffered.tensor);
     for (const auto field :
          {STE_CFG::wakeup_ste_mrv_id_0, STE_CFG::wakeup_ste_mrv_id_1, STE_CFG::wakeup_ste_mrv_id_2,
           STE_CFG::wakeup_ste_mrv_id_3, STE_CFG::wakeup_ste_mrv_id_4, STE_CFG::wakeup_ste_mrv_id_5,
           STE_CFG::wakeup_ste_mrv_id_6, STE_CFG::wakeup_ste_mrv_id_7}) {
       const uint32_t number = GetNumber(packet, field);
-      if (number != kNoSignal) ++signals_[{~0u, number}];
+      if (number != kNoSignal) ++signals_[{kHardwareSemaphore, number}];
     }
   });
 }
@@ -347,7 +390,7 @@ void Core::FinishStores() {
   for (const auto& next : std::exchange(batch_.pending, {})) next();
 }
 
-// --- Control ---
+// --- CTRL, which waits for signals and computes registers ---
 
 bool Core::Control(const Packet& packet) {
   if (!TakeSignals(packet)) return false;
@@ -359,7 +402,6 @@ bool Core::Control(const Packet& packet) {
   return true;
 }
 
-// All that the packet waits for, or none.
 bool Core::TakeSignals(const Packet& packet) {
   soc::Signals needed;
   for (const Command& command : packet.commands) {
@@ -368,13 +410,13 @@ bool Core::TakeSignals(const Packet& packet) {
          {WAIT_VID::mrv_id_0, WAIT_VID::mrv_id_1, WAIT_VID::mrv_id_2, WAIT_VID::mrv_id_3,
           WAIT_VID::mrv_id_4, WAIT_VID::mrv_id_5, WAIT_VID::mrv_id_6, WAIT_VID::mrv_id_7}) {
       const auto number = static_cast<uint32_t>(command.Get(field));
-      if (number != kNoSignal) ++needed[{~0u, number}];
+      if (number != kNoSignal) ++needed[{kHardwareSemaphore, number}];
     }
   }
   if (!needed.empty()) FinishStores();
   for (const auto& [signal, count] : needed) {
-    const auto given = signals_.find(signal);
-    if (given == signals_.end() || given->second < count) return false;
+    const auto available = signals_.find(signal);
+    if (available == signals_.end() || available->second < count) return false;
   }
   for (const auto& [signal, count] : needed) signals_[signal] -= count;
   return true;

@@ -6,23 +6,24 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-// Integers are multiplied, then shifted right.
+// Returns the factor that the accelerator applies to an integer: it multiplies by `multiplier`, and
+// shifts the product to the right by `shift`.
 double GetFactor(int64_t multiplier, int64_t shift) {
   return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
 }
 
-// By how much more than a field says.
-int GetShift(Type result) { return result.IsWide() ? 19 : 11; }
+// Returns the shift that the accelerator always adds to the one in a field.
+int GetFixedShift(Type result) { return result.IsWide() ? 19 : 11; }
 
-// Whether the operation follows on an activation.
-bool IsSecond(const Packet& packet) {
+// Returns whether the packet has an activation, and computes it before the element-wise operation.
+bool ActivatesFirst(const Packet& packet) {
   return HasActivation(packet) && packet.Get(EWE_CFG::func_order);
 }
 
-// Of the operands a and b.
+// Return the zero points of the first and the second operand of the element-wise operation.
 float GetFirstZeroPoint(const Packet& packet, Type type) {
-  return type.DecodeZeroPoint(IsSecond(packet) ? packet.Get(EWE_ACT_PRELU::acti_prelu_zp)
-                                               : packet.Get(EWE_REQUANT::act1_add_const));
+  return type.DecodeZeroPoint(ActivatesFirst(packet) ? packet.Get(EWE_ACT_PRELU::acti_prelu_zp)
+                                                     : packet.Get(EWE_REQUANT::act1_add_const));
 }
 float GetSecondZeroPoint(const Packet& packet, Type type) {
   const auto function = static_cast<ElementWiseFunction>(packet.Get(EWE_CFG::ewe_func));
@@ -32,18 +33,21 @@ float GetSecondZeroPoint(const Packet& packet, Type type) {
   return type.DecodeZeroPoint(packet.Get(EWE_REQUANT::act2_add_const));
 }
 
-// What an element-wise operation adds to its result.
+// Returns the zero point of the element-wise operation's result.
 float GetResultZeroPoint(const Packet& packet, Type type) {
   return type.DecodeZeroPoint(packet.Get(EWE_REQUANT::add_out_const));
 }
 
-void CheckType(const Packet& packet, Type from, Type to) {
+// Refuses a result of half precision for an integer operand, and the other way round.
+void CheckResultType(const Packet& packet, Type from, Type to) {
   if (from.IsHalf() != to.IsHalf()) {
     Refuse(packet, EWE_CFG::data_out_type, "integers and halves don't become each other");
   }
 }
 
-Tensor ReadTable(const Packet& packet, const Tables& tables, const Tensor& input) {
+// Returns the second operand that comes from a table: a pixel with a value for each channel of
+// `input`. The table can hold a single value for all of them.
+Tensor ReadOperandTable(const Packet& packet, const Tables& tables, const Tensor& input) {
   tables.CheckPlace(packet, EWE_CFG::bn_const_sram_startptr_0, CFLD_BN::sram_startptr_0);
   tables.CheckPlace(packet, EWE_CFG::bn_const_sram_startptr_1, CFLD_BN::sram_startptr_1);
   Tensor table(input.type, {1, 1, 1, input.extents.channels});
@@ -62,10 +66,12 @@ Tensor ReadTable(const Packet& packet, const Tables& tables, const Tensor& input
   return table;
 }
 
-// As large as `extents` say, from a tensor that has one where something is broadcast.
-Tensor Spread(const Packet& packet, const Tensor& tensor, const Extents& extents) {
+// Broadcasts `tensor` to `extents`: repeats it along each axis on which it has an extent of 1.
+Tensor BroadcastTo(const Packet& packet, const Tensor& tensor, const Extents& extents) {
   const Extents& from = tensor.extents;
-  const auto fits = [](uint32_t one, uint32_t all) { return one == all || one == 1; };
+  const auto fits = [](uint32_t extent, uint32_t result) {
+    return extent == result || extent == 1;
+  };
   if (!fits(from.batches, extents.batches) || !fits(from.rows, extents.rows) ||
       !fits(from.columns, extents.columns) || !fits(from.channels, extents.channels)) {
     Refuse(packet, EWE_CFG::broadcast_mode,
@@ -98,7 +104,9 @@ bool HasOperation(const Packet& packet) {
 
 bool HasActivation(const Packet& packet) { return packet.Get(EWE_CFG::acti_func) != 0; }
 
-bool ActivatesOperand(const Packet& packet) { return IsSecond(packet) && HasOperation(packet); }
+bool ActivatesOperand(const Packet& packet) {
+  return ActivatesFirst(packet) && HasOperation(packet);
+}
 
 bool HasSecondTensor(const Packet& packet) {
   const auto function = static_cast<ElementWiseFunction>(packet.Get(EWE_CFG::ewe_func));
@@ -109,37 +117,40 @@ bool HasSecondTensor(const Packet& packet) {
 Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
                const Tensor* second, Type result) {
   const Type type = input.type;
-  CheckType(packet, type, result);
+  CheckResultType(packet, type, result);
   const auto function = static_cast<ElementWiseFunction>(packet.Get(EWE_CFG::ewe_func));
   if (function != ElementWiseFunction::kNone && function < ElementWiseFunction::kAbs) {
     Refuse(packet, EWE_CFG::ewe_func, "there is no such function");
   }
-  zuna::OperationNumbers numbers = {static_cast<zuna1::Function>(function)};
-  numbers.firstZero = GetFirstZeroPoint(packet, type);
-  numbers.secondZero = GetSecondZeroPoint(packet, type);
-  numbers.isExchanged = packet.Get(EWE_CFG::large_scale_for_2nd_tensor);
+  zuna::OperationParameters operation = {static_cast<zuna1::Function>(function)};
+  operation.firstZero = GetFirstZeroPoint(packet, type);
+  operation.secondZero = GetSecondZeroPoint(packet, type);
+  operation.isExchanged = packet.Get(EWE_CFG::large_scale_for_2nd_tensor);
   if (!type.IsHalf() && packet.Get(EWE_CFG::ewe_requant_en)) {
     const int64_t multiplier = packet.Get(EWE_REQUANT::act1_mul_const);
     const int64_t shift = packet.Get(EWE_REQUANT::act1_shift_const);
-    numbers.firstScale = GetFactor(multiplier, shift + GetShift(result));
-    numbers.secondScale =
+    // The shift of the first operand applies to the second operand and to products, too.
+    constexpr int kProductShift = 31;
+    operation.firstScale = GetFactor(multiplier, shift + GetFixedShift(result));
+    operation.secondScale =
         GetFactor(packet.Get(EWE_REQUANT::act2_mul_const),
-                  packet.Get(EWE_REQUANT::act2_shift_const) + shift + GetShift(result));
-    numbers.productScale = GetFactor(multiplier, shift + 31);
+                  packet.Get(EWE_REQUANT::act2_shift_const) + shift + GetFixedShift(result));
+    operation.productScale = GetFactor(multiplier, shift + kProductShift);
   }
 
+  // The second operand, unless it is `second` as it stands.
   std::optional<Tensor> other;
   if (HasSecondTensor(packet)) {
     if (!second->type.StoresLike(type)) {
       Refuse(packet, EWE_CFG::act2_rsbuf_startaddr, "the tensors have different types");
     }
-    if (second->extents != input.extents) other = Spread(packet, *second, input.extents);
+    if (second->extents != input.extents) other = BroadcastTo(packet, *second, input.extents);
   } else if (function >= ElementWiseFunction::kAdd && function <= ElementWiseFunction::kSmaller) {
-    other = ReadTable(packet, tables, input);
-  } else if (numbers.isExchanged) {
+    other = ReadOperandTable(packet, tables, input);
+  } else if (operation.isExchanged) {
     Refuse(packet, EWE_CFG::large_scale_for_2nd_tensor, "there is one tensor");
   }
-  const std::optional<Tensor> combined = zuna::Combine(numbers, input, other ? &*other : second,
+  const std::optional<Tensor> combined = zuna::Combine(operation, input, other ? &*other : second,
                                                        result, GetResultZeroPoint(packet, result));
   if (!combined) Refuse(packet, EWE_CFG::ewe_func, "there is no such function");
   return *combined;
@@ -147,33 +158,34 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
 
 namespace {
 
-// Below 0, one a channel.
+// Returns the factors by which a PReLU multiplies negative numbers, one for each channel.
 std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type type, Type result,
                                uint32_t channels) {
-  const auto ofHalf = [](int64_t bits) { return double{Float16::ToFloat(bits)}; };
+  const auto halfToDouble = [](int64_t bits) { return double{Float16::ToFloat(bits)}; };
   const int64_t multiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
   if (!packet.Get(EWE_CFG::prelu_const_channelwise_en)) {
     return std::vector<double>(
-        channels, type.IsHalf() ? ofHalf(multiplier)
+        channels, type.IsHalf() ? halfToDouble(multiplier)
                                 : GetFactor(multiplier, packet.Get(EWE_ACT_PRELU::neg_shift_const) +
-                                                            GetShift(result)));
+                                                            GetFixedShift(result)));
   }
   tables.CheckPlace(packet, EWE_ACT_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_0);
   tables.CheckPlace(packet, EWE_ACT_PRELU::sram_startptr_1, CFLD_PRELU::sram_startptr_1);
   std::vector<double> slopes(channels);
   if (type.IsHalf()) {
     std::ranges::transform(tables.Read<uint16_t>(CFLD_PRELU::mul_addr, channels), slopes.begin(),
-                           ofHalf);
+                           halfToDouble);
     return slopes;
   }
   const auto multipliers = tables.Read<int32_t>(CFLD_PRELU::mul_addr, channels);
   const auto shifts = tables.Read<int8_t>(CFLD_PRELU::shift_addr, channels);
   for (uint32_t i = 0; i < channels; ++i) {
-    slopes[i] = GetFactor(multipliers[i], shifts[i] + GetShift(result));
+    slopes[i] = GetFactor(multipliers[i], shifts[i] + GetFixedShift(result));
   }
   return slopes;
 }
 
+// Returns whether the accelerator computes the activation by a lookup table for numbers of `type`.
 bool IsLookedUp(ActivationFunction function, Type type) {
   using enum ActivationFunction;
   if (type.IsHalf()) return false;
@@ -190,7 +202,7 @@ bool IsClamp(ActivationFunction function) {
 
 Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input, Type result) {
   const Type type = input.type;
-  CheckType(packet, type, result);
+  CheckResultType(packet, type, result);
   const auto function = static_cast<ActivationFunction>(packet.Get(EWE_CFG::acti_func));
   if (!packet.Get(EWE_CFG::func_order) && !HasOperation(packet)) {
     Refuse(packet, EWE_CFG::func_order, "there is no other operation");
@@ -198,45 +210,51 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
   if (IsLookedUp(function, type)) {
     tables.CheckPlace(packet, EWE_CFG::lut_sel_0, CFLD_ACT_LUT::lut_sel_0);
     tables.CheckPlace(packet, EWE_CFG::lut_sel_1, CFLD_ACT_LUT::lut_sel_1);
-    return zuna::LookUp(tables.Read<uint32_t>(CFLD_ACT_LUT::lut_addr, 256), input, result);
+    return zuna::LookUp(tables.Read<uint32_t>(CFLD_ACT_LUT::lut_addr, zuna::kLookupEntries), input,
+                        result);
   }
 
-  zuna::ActivationNumbers numbers = {static_cast<zuna1::Activation>(function)};
-  numbers.zeroPoint = packet.Get(EWE_CFG::func_order)
-                          ? type.DecodeZeroPoint(packet.Get(EWE_REQUANT::act1_add_const))
-                          : GetResultZeroPoint(packet, type);
+  zuna::ActivationParameters activation = {static_cast<zuna1::Activation>(function)};
+  activation.zeroPoint = packet.Get(EWE_CFG::func_order)
+                             ? type.DecodeZeroPoint(packet.Get(EWE_REQUANT::act1_add_const))
+                             : GetResultZeroPoint(packet, type);
   float zeroPoint = result.DecodeZeroPoint(packet.Get(EWE_ACT_PRELU::acti_prelu_zp));
   if (ActivatesOperand(packet)) {
+    // The result is an operand of the element-wise operation, and has the zero point of this
+    // operand.
     zeroPoint = packet.Get(EWE_CFG::large_scale_for_2nd_tensor) ? GetSecondZeroPoint(packet, result)
                                                                 : GetFirstZeroPoint(packet, result);
   }
   const auto getScale = [&] {
-    return type.IsHalf() ? 1
-                         : GetFactor(packet.Get(EWE_ACT_PRELU::pos_mul_const),
-                                     packet.Get(EWE_ACT_PRELU::pos_shift_const) + GetShift(result));
+    return type.IsHalf()
+               ? 1
+               : GetFactor(packet.Get(EWE_ACT_PRELU::pos_mul_const),
+                           packet.Get(EWE_ACT_PRELU::pos_shift_const) + GetFixedShift(result));
   };
   if (IsClamp(function)) {
     const auto decode = [&](int64_t bits) {
       return type.IsHalf() ? Float16::ToFloat(bits) : static_cast<float>(bits);
     };
-    numbers.low = decode(packet.Get(EWE_ACT_RELU::acti_relu_min));
-    numbers.high = decode(packet.Get(EWE_ACT_RELU::acti_relu_max));
+    activation.low = decode(packet.Get(EWE_ACT_RELU::acti_relu_min));
+    activation.high = decode(packet.Get(EWE_ACT_RELU::acti_relu_max));
     const bool hasBounds = !type.IsHalf() || function != ActivationFunction::kReLU;
-    if (hasBounds && !(numbers.low <= numbers.high)) {
+    if (hasBounds && !(activation.low <= activation.high)) {
       Refuse(packet, EWE_ACT_RELU::acti_relu_min, "it lies above the upper bound");
     }
     if (packet.Get(EWE_CFG::acti_requant_en)) {
-      numbers.scale = getScale();
+      activation.scale = getScale();
     } else {
-      numbers.zeroPoint = zeroPoint = 0;  // codes stay
+      // The result has the scale and the zero point of the input. So the stored numbers are clamped
+      // as they are.
+      activation.zeroPoint = zeroPoint = 0;
     }
   } else if (function == ActivationFunction::kPReLU) {
-    numbers.scale = getScale();
-    numbers.slopes = ReadSlopes(packet, tables, type, result, input.extents.channels);
+    activation.scale = getScale();
+    activation.slopes = ReadSlopes(packet, tables, type, result, input.extents.channels);
   } else if (function == ActivationFunction::kElu) {
-    numbers.slopes = {Float16::ToFloat(packet.Get(EWE_ACT_PRELU::neg_mul_const))};
+    activation.slopes = {Float16::ToFloat(packet.Get(EWE_ACT_PRELU::neg_mul_const))};
   }
-  const std::optional<Tensor> activated = zuna::Activate(numbers, input, result, zeroPoint);
+  const std::optional<Tensor> activated = zuna::Activate(activation, input, result, zeroPoint);
   if (!activated) Refuse(packet, EWE_CFG::acti_func, "there is no such function");
   return *activated;
 }

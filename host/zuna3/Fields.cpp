@@ -15,7 +15,8 @@ constexpr bool IsKnown(CommandId id) {
   return std::ranges::find(kKnown, id) != std::end(kKnown);
 }
 
-// Fields whose meaning nobody knows. None of these names has one in any command.
+// Returns whether fields with this name are 0 in every known command. The meaning of most of them
+// is unknown.
 constexpr bool IsAlways0(std::string_view name) {
   constexpr std::string_view kNames[] = {"act_cb_pitch_h",
                                          "act_pitch_h_3_0",
@@ -60,12 +61,14 @@ constexpr bool IsAlways0(std::string_view name) {
                                          "wt_invalid_c"};
   if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
   if (name.starts_with("rvd") || name.starts_with("cbuf_") || name.ends_with("_sw")) return true;
-  // Registers stand in for the places of a resize alone.
+  // These fields say that another one holds the number of a register. Only the positions of a
+  // resize, sfx_ and sfy_, come from registers.
   if (name.ends_with("_idf")) return !name.starts_with("sfx_") && !name.starts_with("sfy_");
   return name.find("power_index") != name.npos;
 }
 
-// Not constexpr: that takes more steps than Clang is willing to make while compiling.
+// For each of kFields, whether it is always 0. This isn't constexpr, because evaluating it takes
+// more steps than Clang allows.
 const auto kAlways0 = [] {
   std::array<bool, std::size(kFields)> always0 = {};
   for (size_t i = 0; i < always0.size(); ++i) always0[i] = IsAlways0(kFields[i].name);
@@ -74,10 +77,11 @@ const auto kAlways0 = [] {
 
 }  // namespace
 
-void CheckMeaning(const Packet& packet) {
+void CheckIsUnderstood(const Packet& packet) {
   for (const Command& command : packet.commands) {
     const CommandInfo& info = *command.info;
     if (!IsKnown(info.id)) throw CommandError(fmt::format("{} isn't understood", info.name));
+    // Only CTRL executes several commands of a kind. Other engines take one configuration.
     if (packet.engine != Engine::CTRL && packet.Find(info.id) != &command) {
       throw CommandError(fmt::format("the packet has {} twice", info.name));
     }

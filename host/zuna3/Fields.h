@@ -1,4 +1,4 @@
-// How the simulator reads commands.
+// Helpers to read the fields of a packet, that is, of the commands for one engine.
 #pragma once
 
 #include "host/soc/Soc.h"
@@ -21,7 +21,8 @@ uint32_t GetNumber(const Packet& packet, Field field) {
   return static_cast<uint32_t>(packet.Get(field));
 }
 
-// The type that a format and a sign stand for.
+// Returns the type of a tensor, whose DataFormat and sign are in the fields `format` and
+// `isSigned`.
 template <class Format, class Sign>
 Type GetType(const Packet& packet, Format format, Sign isSigned) {
   zuna1::DataClass dataClass;
@@ -45,18 +46,20 @@ Type GetType(const Packet& packet, Format format, Sign isSigned) {
   return {dataClass, packet.Get(isSigned) != 0};
 }
 
-constexpr int64_t kUnit = 16;  // bytes, of addresses and some pitches
+// Most addresses and some pitches are in units of so many bytes.
+constexpr int64_t kUnitBytes = 16;
 
-// The address in a field, and bytes behind it.
+// The address in a field. `value` is what the field holds. Where another field has the low bits of
+// the address, they are `lowBits`.
 template <class Field>
 class FieldAddress : public zuna::Address {
  public:
-  FieldAddress(const soc::Memory& memory, Field field, int64_t value, int64_t more = 0)
-      : memory_(memory), field_(field), value_(value), more_(more) {}
+  FieldAddress(const soc::Memory& memory, Field field, int64_t value, int64_t lowBits = 0)
+      : memory_(memory), field_(field), value_(value), lowBits_(lowBits) {}
 
   uint8_t* GetBytes(int64_t offset, uint64_t size) const override {
-    const int64_t unit = InfoOf(field_).address == AddressKind::kWhole ? 1 : kUnit;
-    const int64_t first = value_ * unit + more_ + offset;
+    const int64_t unit = InfoOf(field_).address == AddressKind::kWhole ? 1 : kUnitBytes;
+    const int64_t first = value_ * unit + lowBits_ + offset;
     const bool isAddress = first >= 0 && first <= int64_t{UINT32_MAX};
     uint8_t* bytes = isAddress ? memory_.At(first, size) : nullptr;
     if (!bytes) Refuse(fmt::format("no {} bytes at offset {}", size, offset));
@@ -69,10 +72,11 @@ class FieldAddress : public zuna::Address {
  private:
   const soc::Memory& memory_;
   Field field_;
-  int64_t value_, more_;
+  int64_t value_, lowBits_;
 };
 
-// Refuses what no command has but one that isn't understood: a field that is always 0.
-void CheckMeaning(const Packet& packet);
+// Throws CommandError for commands that the simulator doesn't know, and for fields of unknown
+// meaning that aren't 0, as they are in all known streams.
+void CheckIsUnderstood(const Packet& packet);
 
 }  // namespace quiren::host::zuna3

@@ -14,18 +14,21 @@ constexpr char kName[] = "zuna3";
 using Clock = std::chrono::steady_clock;
 using Metadata = kolvex::Zuna3Metadata;
 
-// Writes when each batch was done.
+// The performance counters of a core: writes when each batch was done.
 class Counters {
  public:
+  // Writes nothing.
   Counters() = default;
-  // `header` has 8 bytes at least.
+  // Writes a record for each batch to `output`. `header` has 8 bytes at least.
   Counters(std::span<uint8_t> header, std::span<uint8_t> output) : output_(output) {
     const uint32_t words[] = {kTicksPerMillisecond, 0};  // 0: each record has 14 counters
     std::memcpy(header.data(), words, sizeof words);
   }
 
+  // Writes the time since the start, when a batch with the identifier `flow` has ended.
   void Record(uint32_t flow) {
     const std::chrono::duration<double, std::milli> time = Clock::now() - start_;
+    // The flow, the time, and 14 counters that the simulator doesn't have.
     const uint32_t record[16] = {
         flow, static_cast<uint32_t>(static_cast<uint64_t>(time.count() * kTicksPerMillisecond))};
     if (output_.size() < sizeof record) return;
@@ -40,6 +43,7 @@ class Counters {
   std::span<uint8_t> output_;
 };
 
+// Executes a stream, packet by packet.
 class StreamJob : public soc::Job {
  public:
   StreamJob(const soc::SubCommand& command, std::span<const uint32_t> stream, Counters counters)
@@ -65,12 +69,13 @@ class StreamJob : public soc::Job {
   }
 
  private:
+  // Reads the next packet into `packet_`. Returns false behind the last one.
   bool TakePacket() {
     packet_ = reader_.Next();
     if (!packet_) return false;
     if (packet_->batch != batch_) EndBatch();
     batch_ = packet_->batch;
-    CheckPlace();
+    CheckBatchPosition();
     if (packet_->Find(CommandId::CFG_FLOW)) flow_ = GetNumber(*packet_, CFG_FLOW::flow_id);
     return true;
   }
@@ -80,13 +85,17 @@ class StreamJob : public soc::Job {
     counters_.Record(flow_);
   }
 
-  // A batch lies between two multiples of 1 MiB.
-  void CheckPlace() {
+  // Throws CommandError if the batch reaches across a multiple of 1 MiB in the stream, which the
+  // accelerator doesn't allow.
+  void CheckBatchPosition() {
     if (packet_->commands.empty()) throw CommandError("a packet is empty");
-    constexpr size_t kWords = (1 << 20) / sizeof(uint32_t);
+    constexpr size_t kPartWords = (1 << 20) / sizeof(uint32_t);
     const Command& last = packet_->commands.back();
-    if (packet_->position == 0) part_ = (packet_->commands[0].words - 1 - stream_.data()) / kWords;
-    if ((last.words + last.info->words - 1 - stream_.data()) / kWords != part_) {
+    // A batch begins with the header of its first packet, a word before the first command.
+    if (packet_->position == 0) {
+      part_ = (packet_->commands[0].words - 1 - stream_.data()) / kPartWords;
+    }
+    if ((last.words + last.info->words - 1 - stream_.data()) / kPartWords != part_) {
       throw CommandError("the batch reaches across a multiple of 1 MiB");
     }
   }
@@ -96,9 +105,10 @@ class StreamJob : public soc::Job {
   StreamReader reader_;
   Counters counters_;
   std::optional<Packet> packet_;  // the next one to execute
-  uint32_t batch_ = 0, flow_ = 0;
-  size_t part_ = 0;  // of the stream, of 1 MiB
-  bool isLast_ = false;
+  uint32_t batch_ = 0;            // number of the current batch
+  uint32_t flow_ = 0;             // its flow_id
+  size_t part_ = 0;               // which part of 1 MiB of the stream the batch is in
+  bool isLast_ = false;           // whether a batch was marked as the last one
 };
 
 }  // namespace
@@ -108,6 +118,7 @@ bool IsForZuna3(const soc::SubCommand& command) {
 }
 
 std::unique_ptr<soc::Job> StartJob(const soc::SubCommand& command) {
+  // The first buffer holds the metadata, the third one the stream.
   const auto& buffers = command.buffers;
   if (buffers.size() < 3) {
     LogError(kName, "the code is missing");
@@ -115,6 +126,8 @@ std::unique_ptr<soc::Job> StartJob(const soc::SubCommand& command) {
   }
   Metadata metadata;
   std::memcpy(&metadata, buffers[0].data(), sizeof metadata);
+
+  // If performance counters are wanted, the metadata hold the numbers of two buffers for them.
   Counters counters;
   if (metadata.counterHeader != 0) {
     const uint32_t header = metadata.counterHeader, output = metadata.counterOutput;
@@ -124,6 +137,7 @@ std::unique_ptr<soc::Job> StartJob(const soc::SubCommand& command) {
     }
     counters = Counters(buffers[header], buffers[output]);
   }
+
   const std::span<uint8_t> code = buffers[2];
   if (reinterpret_cast<uintptr_t>(code.data()) % alignof(uint32_t) != 0) {
     LogError(kName, "words of code don't begin at {}", static_cast<void*>(code.data()));

@@ -1,4 +1,4 @@
-// Reads filters back that are packed for ZUNA 3.0.
+// Reads the weights of filters that the compiler has packed for ZUNA 3.0.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,10 @@
 
 namespace quiren::host::zuna3 {
 
-// What the commands of a convolution say about its filter, under the names of their fields.
+// A value of the field dde_blk_0_cfg: the convolution computes blocks of 2 x 2 pixels at once.
+inline constexpr uint32_t kFourPixelBlock = 9;
+
+// The fields of a convolution's commands that describe its filter, under their own names.
 struct FilterFields {
   ConvolutionFunction dde_func = ConvolutionFunction::kPlain;
   DataFormat dde_it_mode = DataFormat::kSymmetric8;
@@ -20,7 +23,7 @@ struct FilterFields {
   uint32_t dde_wt_k = 1;  // outputs
   uint32_t dde_wt_h = 1;
   uint32_t dde_wt_w = 1;
-  uint32_t wt_c = 1;  // input channels; depthwise filters don't need it
+  uint32_t wt_c = 1;  // input channels; unused for depthwise filters
   uint32_t dde_stride_h = 1;
   uint32_t dde_stride_w = 1;
   bool dde_deconv_en = false;
@@ -30,7 +33,7 @@ struct FilterFields {
   uint32_t conv3d_df = 0;
   uint32_t wt_bank_pitch = 0;
 
-  // Compressed ones need these, too.
+  // These are for compressed filters only.
   bool wt_compress = false;
   uint32_t wt_psize = 0;
   uint32_t first_tile_c = 0;
@@ -41,7 +44,8 @@ struct FilterFields {
     return dde_func == ConvolutionFunction::kDepthwise ||
            dde_func == ConvolutionFunction::kDepthMultiplied;
   }
-  size_t GetInputSize() const {  // in bytes, as the next one
+  // Return the size of an input element and of a weight, in bytes.
+  size_t GetInputSize() const {
     return dde_it_mode == DataFormat::kSymmetric8 || dde_it_mode == DataFormat::kAsymmetric8 ? 1
                                                                                              : 2;
   }
@@ -50,14 +54,18 @@ struct FilterFields {
                ? 1
                : GetInputSize();
   }
+  // A transposed convolution consists of plain convolutions, one for each pixel of a block of
+  // stride x stride pixels in the result. Its filter has a slice for each of them.
   uint32_t CountSlices() const { return dde_deconv_en ? dde_stride_w * dde_stride_h : 1; }
+  // The layers of a 3D convolution's filter.
   uint32_t CountLayers() const { return conv3d_en ? conv3d_df : 1; }
-  uint64_t GetSize() const { return uint64_t{256} * wt_bank_pitch; }  // in bytes
+  // Returns the size of the packed filter, in bytes.
+  uint64_t GetSize() const { return uint64_t{256} * wt_bank_pitch; }
 };
 
-// The weights as they are stored, in the order slice of a transposed convolution, output, layer,
-// row, column, input. `bytes` begins at wt_baddr and has at least GetSize(). Throws CommandError
-// when no filter has such fields, or doesn't lie in its bytes.
+// Returns the bits of all weights, in the order slice, output, layer, row, column, input. `bytes`
+// must begin at the address wt_baddr. Throws CommandError if the accelerator has no filter with
+// such fields, or if `bytes` are too few for it.
 std::vector<uint16_t> ReadPackedFilter(const FilterFields& fields, std::span<const uint8_t> bytes);
 
 }  // namespace quiren::host::zuna3

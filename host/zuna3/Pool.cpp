@@ -6,20 +6,22 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-using zuna::Place;
-using zuna::Span;
+using zuna::SourcePosition;
+using zuna::WindowRange;
 
 // --- Windows ---
 
-// As many as fit.
+// Returns the rows (or columns) that each row (or column) of the result sees: as many windows as
+// fit into the padded image. The fields hold the size and the stride of the windows, and the
+// padding before and after the image, which has `extent` rows.
 template <class Field>
-std::vector<Span> GetWindows(const Packet& packet, Field sizeField, Field stepField,
-                             Field beforeField, Field afterField, uint32_t extent) {
+std::vector<WindowRange> GetWindows(const Packet& packet, Field sizeField, Field stepField,
+                                    Field beforeField, Field afterField, uint32_t extent) {
   const int64_t size = packet.Get(sizeField), step = packet.Get(stepField),
                 before = packet.Get(beforeField), after = packet.Get(afterField);
   if (size == 0) Refuse(packet, sizeField, "that is no window");
   if (step == 0) Refuse(packet, stepField, "that is no stride");
-  std::vector<Span> windows;
+  std::vector<WindowRange> windows;
   for (int64_t first = -before; first + size <= extent + after; first += step) {
     windows.push_back({std::max<int64_t>(first, 0), std::min<int64_t>(first + size, extent)});
     if (windows.back().first >= windows.back().end) {
@@ -30,14 +32,17 @@ std::vector<Span> GetWindows(const Packet& packet, Field sizeField, Field stepFi
   return windows;
 }
 
-Tensor PoolPicture(const Packet& packet, const Tensor& input, float zeroPoint) {
+// Pools each image as a single window.
+Tensor PoolWholeImage(const Packet& packet, const Tensor& input, float zeroPoint) {
   using enum PoolFunction;
   for (const auto field :
        {POOL_CFG::size_w, POOL_CFG::size_h, POOL_CFG::stride_w, POOL_CFG::stride_h,
         POOL_CFG::pad_left, POOL_CFG::pad_right, POOL_CFG::pad_top, POOL_CFG::pad_bottom}) {
     if (packet.Get(field)) Refuse(packet, field, "the window is the whole picture");
   }
+
   const auto function = static_cast<PoolFunction>(packet.Get(POOL_CFG::func));
+  // 36 bits in two fields, all of them behind the binary point.
   const double reciprocal = (std::ldexp(packet.Get(POOL_CFG::pool_recip_35_32), 32) +
                              packet.Get(POOL_CFG::pool_recip_31_0)) *
                             0x1p-36;
@@ -45,14 +50,16 @@ Tensor PoolPicture(const Packet& packet, const Tensor& input, float zeroPoint) {
       (function == kAverage || function == kRootMeanSquare || function == kReciprocalRootMean)) {
     Refuse(packet, POOL_CFG::pool_recip_31_0, "a mean can't be computed without it");
   }
-  const Span rows = {0, input.extents.rows}, columns = {0, input.extents.columns};
+
+  const WindowRange rows = {0, input.extents.rows}, columns = {0, input.extents.columns};
   return zuna::PoolWindows(static_cast<zuna1::PoolFunction>(function), input, zeroPoint, {&rows, 1},
                            {&columns, 1}, reciprocal);
 }
 
 // --- Resizes ---
 
-// A field, or the register whose number it holds.
+// Returns the value of `field`. If the field `isRegister` is set, that is the value of the register
+// whose number `field` holds.
 template <class Field>
 uint32_t GetValue(const Packet& packet, const Registers& registers, Field field, Field isRegister) {
   if (!packet.Get(isRegister)) return GetNumber(packet, field);
@@ -61,7 +68,8 @@ uint32_t GetValue(const Packet& packet, const Registers& registers, Field field,
   return found->second;
 }
 
-// One axis of SBLD_BL.
+// The fields of SBLD_BL for one axis. Those with IsRegister say that the field before holds the
+// number of a register.
 struct AxisFields {
   SBLD_BL::Field start, startIsRegister, startHigh, startHighIsRegister, scale, scaleIsRegister;
 };
@@ -78,29 +86,39 @@ constexpr AxisFields kRows = {SBLD_BL::sfy_layer_start_31_0,
                               SBLD_BL::sfy_tile_31_0,
                               SBLD_BL::sfy_tile_31_0_idf};
 
-std::vector<Place> GetLoadedPlaces(const Packet& packet, const Registers& registers,
-                                   const AxisFields& axis, uint32_t extent, uint32_t results) {
+// Returns the source positions of a resize that reads a tensor from memory. Its start and scale are
+// in SBLD_BL.
+std::vector<SourcePosition> GetLoadedPositions(const Packet& packet, const Registers& registers,
+                                               const AxisFields& axis, uint32_t extent,
+                                               uint32_t results) {
   const uint64_t low = GetValue(packet, registers, axis.start, axis.startIsRegister);
   const uint64_t high = GetValue(packet, registers, axis.startHigh, axis.startHighIsRegister);
-  constexpr int kUnused = 64 - 37;  // bits; the last one that counts is the sign
-  const int64_t start = static_cast<int64_t>((high << 32 | low) << kUnused) >> kUnused;
+  // The start is a signed number of 37 bits.
+  constexpr int kUnusedBits = 64 - 37;
+  const int64_t start = static_cast<int64_t>((high << 32 | low) << kUnusedBits) >> kUnusedBits;
   const uint32_t scale = GetValue(packet, registers, axis.scale, axis.scaleIsRegister);
-  return zuna::GetPlaces(static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func)), start, scale,
-                         extent, results);
+  return zuna::GetSourcePositions(static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func)),
+                                  start, scale, extent, results);
 }
 
-std::vector<Place> GetFusedPlaces(const Packet& packet, const Registers& registers,
-                                  POOL_FUSE_BL::Field scaleField, POOL_FUSE_BL::Field isRegister,
-                                  POOL_FUSE_BL::Field more, uint32_t extent) {
+// Returns the source positions of a resize that is fused with the operation before it, and reads a
+// tensor from the shared buffer. Its scale is in POOL_FUSE_BL.
+std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Registers& registers,
+                                              POOL_FUSE_BL::Field scaleField,
+                                              POOL_FUSE_BL::Field isRegister,
+                                              POOL_FUSE_BL::Field furtherResults, uint32_t extent) {
   const uint64_t scale = GetValue(packet, registers, scaleField, isRegister);
   if (scale == 0) Refuse(packet, scaleField, "that is no scale");
-  const uint64_t whole = (uint64_t{extent} - 1) << 23;
-  const uint64_t results = (scale == 1 ? 0 : (whole + scale - 1) / scale) + GetNumber(packet, more);
+  // No field holds the extent of the result. The accelerator computes it from the scale, and adds
+  // `furtherResults`.
+  const uint64_t lastRow = (uint64_t{extent} - 1) << zuna::kPositionFractionBits;
+  const uint64_t results =
+      (scale == 1 ? 0 : (lastRow + scale - 1) / scale) + GetNumber(packet, furtherResults);
   if (results == 0 || results > 0xFFFF) {
-    Refuse(packet, more, fmt::format("the result has an extent of {}", results));
+    Refuse(packet, furtherResults, fmt::format("the result has an extent of {}", results));
   }
-  return zuna::GetPlaces(static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func)), 0, scale,
-                         extent, static_cast<uint32_t>(results));
+  return zuna::GetSourcePositions(static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func)), 0,
+                                  scale, extent, static_cast<uint32_t>(results));
 }
 
 Tensor Resize(const Packet& packet, const Registers& registers, const Tensor& input,
@@ -108,21 +126,21 @@ Tensor Resize(const Packet& packet, const Registers& registers, const Tensor& in
   const Extents& from = input.extents;
   if (packet.Get(POOL_CFG::fuse_bl_en)) {
     return zuna::Interpolate(input, zeroPoint,
-                             GetFusedPlaces(packet, registers, POOL_FUSE_BL::sfy_tile_31_0,
-                                            POOL_FUSE_BL::sfy_tile_31_0_idf,
-                                            POOL_FUSE_BL::output_layer_extend_h, from.rows),
-                             GetFusedPlaces(packet, registers, POOL_FUSE_BL::sfx_tile_31_0,
-                                            POOL_FUSE_BL::sfx_tile_31_0_idf,
-                                            POOL_FUSE_BL::output_layer_extend_w, from.columns));
+                             GetFusedPositions(packet, registers, POOL_FUSE_BL::sfy_tile_31_0,
+                                               POOL_FUSE_BL::sfy_tile_31_0_idf,
+                                               POOL_FUSE_BL::output_layer_extend_h, from.rows),
+                             GetFusedPositions(packet, registers, POOL_FUSE_BL::sfx_tile_31_0,
+                                               POOL_FUSE_BL::sfx_tile_31_0_idf,
+                                               POOL_FUSE_BL::output_layer_extend_w, from.columns));
   }
   if (!packet.Find(CommandId::SBLD_BL)) {
     Refuse(packet, POOL_CFG::fuse_bl_en, "nothing tells the places of the resize");
   }
   return zuna::Interpolate(
       input, zeroPoint,
-      GetLoadedPlaces(packet, registers, kRows, from.rows, GetNumber(packet, CFG_FLOW::act_h)),
-      GetLoadedPlaces(packet, registers, kColumns, from.columns,
-                      GetNumber(packet, CFG_FLOW::act_w)));
+      GetLoadedPositions(packet, registers, kRows, from.rows, GetNumber(packet, CFG_FLOW::act_h)),
+      GetLoadedPositions(packet, registers, kColumns, from.columns,
+                         GetNumber(packet, CFG_FLOW::act_w)));
 }
 
 }  // namespace
@@ -138,7 +156,7 @@ Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& inpu
     case kSmallest:
     case kReciprocalSum:
     case kReciprocalRootMean:
-      if (packet.Get(POOL_CFG::global)) return PoolPicture(packet, input, zeroPoint);
+      if (packet.Get(POOL_CFG::global)) return PoolWholeImage(packet, input, zeroPoint);
       return zuna::PoolWindows(
           static_cast<zuna1::PoolFunction>(function), input, zeroPoint,
           GetWindows(packet, POOL_CFG::size_h, POOL_CFG::stride_h, POOL_CFG::pad_top,
@@ -157,20 +175,27 @@ Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& inpu
 
 void ComputeScale(const Packet& packet, const soc::Memory& memory, Registers& registers) {
   const FieldAddress address(memory, CAL_SF::addr, packet.Get(CAL_SF::addr));
-  float p, q;
-  std::memcpy(&p, address.GetBytes(0, sizeof p), sizeof p);
-  std::memcpy(&q, address.GetBytes(8, sizeof q), sizeof q);
-  // In 2^-23, away from 0. What the network computes may be anything.
-  const auto convert = [](double number) {
-    const double steps = std::copysign(std::ceil(std::abs(std::ldexp(number, 23))), number);
+  // The tensor holds the box of the source that is resized, as fractions of the image: the start of
+  // both axes, followed by their ends. `address` is that of this axis.
+  float start, end;
+  std::memcpy(&start, address.GetBytes(0, sizeof start), sizeof start);
+  std::memcpy(&end, address.GetBytes(8, sizeof end), sizeof end);
+  // Converts a number of rows to fixed point, rounded away from 0. The network can compute any
+  // number, also one that doesn't fit.
+  const auto toFixedPoint = [](double number) {
+    const double steps =
+        std::copysign(std::ceil(std::abs(std::ldexp(number, zuna::kPositionFractionBits))), number);
     return std::abs(steps) < 0x1p62 ? static_cast<int64_t>(steps) : 0;
   };
-  const double last = packet.Get(CAL_SF::imm1) - 1.0, lastResult = packet.Get(CAL_SF::imm2) - 1.0;
-  const int64_t start = convert(p * last);
+  const double lastRow = packet.Get(CAL_SF::imm1) - 1.0;
+  const double lastResultRow = packet.Get(CAL_SF::imm2) - 1.0;
+  const int64_t firstPosition = toFixedPoint(start * lastRow);
   registers[GetNumber(packet, CAL_SF::rd0)] =
-      lastResult == 0 ? 0 : static_cast<uint32_t>(convert((double{q} - p) * last / lastResult));
-  registers[GetNumber(packet, CAL_SF::rd1)] = static_cast<uint32_t>(start);
-  registers[GetNumber(packet, CAL_SF::rd2)] = static_cast<uint32_t>(start >> 32);
+      lastResultRow == 0
+          ? 0
+          : static_cast<uint32_t>(toFixedPoint((double{end} - start) * lastRow / lastResultRow));
+  registers[GetNumber(packet, CAL_SF::rd1)] = static_cast<uint32_t>(firstPosition);
+  registers[GetNumber(packet, CAL_SF::rd2)] = static_cast<uint32_t>(firstPosition >> 32);
 }
 
 Tensor Transpose(const Tensor& input) {

@@ -1,56 +1,66 @@
-// What a core does with its tensors, one function a stage: from plain tensors to a plain one. Each
-// reads its fields from a packet, which holds the commands of all engines that take part, and its
-// tables from Tables. All throw CommandError.
+// What the engines of a core compute, one function for each. They take tensors and return a tensor.
+// `packet` holds the commands of all engines that take part, and `tables` the tables of constants.
+// All functions throw CommandError.
 #pragma once
 
 #include "host/zuna3/Tables.h"
 
 namespace quiren::host::zuna3 {
 
-// --- CBLD and CONV ---
+// --- Convolutions: CBLD loads their input and filter, CONV computes ---
 
 Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input);
 
-// Channels that a convolution reads.
+// Returns the number of channels that the convolution reads.
 uint32_t CountInputChannels(const Packet& packet);
 
-// The type that it reads.
+// Returns the type that the convolution reads.
 Type GetInputType(const Packet& packet);
 
-// --- EWE ---
+// --- Element-wise operations and activations: EWE ---
 
+// Return whether the packet has an element-wise operation or an activation. It can have both.
 bool HasOperation(const Packet& packet);
 bool HasActivation(const Packet& packet);
-// Whether the activation comes first, and an element-wise operation follows.
+// Returns whether the activation comes first, and an element-wise operation follows.
 bool ActivatesOperand(const Packet& packet);
-// Whether the operation reads a second tensor from the shared buffer.
+// Returns whether the operation reads a second tensor from the shared buffer.
 bool HasSecondTensor(const Packet& packet);
 
-// The second tensor is as large as the first, or has one for what is broadcast.
+// Applies the element-wise operation. `second` is its second tensor, or nullptr if HasSecondTensor
+// is false. Each of its extents is that of `input`, or 1 where the tensor is broadcast.
 Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
                const Tensor* second, Type result);
 
 Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input, Type result);
 
-// --- POOL and TNPS ---
+// --- Pools, resizes and transposes: POOL and TNPS ---
 
-// What CAL_SF computes for resizes.
+// The registers of a core, by number. They hold the scale and the start of a resize when the
+// network computes which part of the image is resized.
 using Registers = std::map<uint32_t, uint32_t>;
 
+// Pools or resizes `input`.
 Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& input);
 
+// Executes the command CAL_SF: computes the scale and the start of a resize, on one axis, from a
+// tensor in memory.
 void ComputeScale(const Packet& packet, const soc::Memory& memory, Registers& registers);
 
+// Exchanges columns and channels.
 Tensor Transpose(const Tensor& input);
 
-// --- STE ---
+// --- Stores to memory: STE ---
 
-// What comes from a transposed or dilated convolution is interleaved when it is stored.
+// How the result of a transposed or dilated convolution lies in memory. The accelerator computes it
+// as `rows` x `columns` grids: all pixels whose rows and columns leave the same remainders when
+// divided by these numbers. A command tells the offsets of the grids.
 struct Interleaving {
-  uint32_t rows = 0, columns = 0;  // 0: it isn't
-  bool countsBytes = false;        // from column to column of the result
+  uint32_t rows = 0, columns = 0;  // 0 for results that aren't interleaved
+  bool countsBytes = false;  // whether the offset to the next column's grid is in bytes, not units
 };
 
+// Returns the interleaving of the result of a packet for CONV.
 Interleaving GetInterleaving(const Packet& packet);
 
 void Store(const Packet& packet, const soc::Memory& memory, const Interleaving& interleaving,

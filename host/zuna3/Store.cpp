@@ -1,48 +1,52 @@
+#include "host/zuna3/PackedFilter.h"
 #include "host/zuna3/Stages.h"
 
 namespace quiren::host::zuna3 {
 namespace {
 
+// Writes a tensor to memory in one of three layouts.
 class Storer {
  public:
   Storer(const Packet& packet, const soc::Memory& memory, const Tensor& tensor)
       : packet_(packet),
         tensor_(tensor),
-        size_(tensor.type.GetSize()),
+        elementSize_(tensor.type.GetSize()),
         address_(memory, STE_CFG::act_addr, packet.Get(STE_CFG::act_addr),
                  packet.Get(STE_CFG::act_addr_3_0)),
         rowPitch_(packet.Get(STE_CFG::act_pitch_w)),
         columnPitch_(packet.Get(STE_CFG::act_pitch_c)) {}
 
+  // Writes the tensor with its own extents.
   void StorePlainly() const {
-    const int64_t batchPitch = packet_.Get(STE_CFG::act_pitch_h) * kUnit / size_;
+    const int64_t batchPitch = packet_.Get(STE_CFG::act_pitch_h) * kUnitBytes / elementSize_;
     zuna::TensorMemory{0, batchPitch, rowPitch_, columnPitch_, tensor_.extents}.Write(address_,
                                                                                       tensor_);
   }
 
-  // Pixels whose rows and columns leave the same remainders lie in a grid of their own.
+  // Writes each grid of an interleaved tensor to a tensor of its own.
   void StoreInterleaved(const Interleaving& interleaving) const {
     const Extents& extents = tensor_.extents;
     if (extents.batches != 1) {
       Refuse(packet_, STE_CFG::act_pitch_h, "several pictures can't be interleaved");
     }
-    const int64_t nextRow = packet_.Get(STE_CFG::s2b_pitch_h) * kUnit;
+    const int64_t nextRow = packet_.Get(STE_CFG::s2b_pitch_h) * kUnitBytes;
     const int64_t nextColumn =
-        packet_.Get(STE_CFG::act_pitch_h) * (interleaving.countsBytes ? 1 : kUnit);
+        packet_.Get(STE_CFG::act_pitch_h) * (interleaving.countsBytes ? 1 : kUnitBytes);
     for (uint32_t i = 0; i < std::min(interleaving.rows, extents.rows); ++i) {
       for (uint32_t j = 0; j < std::min(interleaving.columns, extents.columns); ++j) {
         const int64_t offset = i * nextRow + j * nextColumn;
-        if (offset % size_ != 0) {
+        if (offset % elementSize_ != 0) {
           Refuse(packet_, STE_CFG::act_pitch_h, "16-bit elements don't begin there");
         }
         const Tensor part = TakeGrid(i, j, interleaving);
-        zuna::TensorMemory{offset / size_, 0, rowPitch_, columnPitch_, part.extents}.Write(address_,
-                                                                                           part);
+        zuna::TensorMemory{offset / elementSize_, 0, rowPitch_, columnPitch_, part.extents}.Write(
+            address_, part);
       }
     }
   }
 
-  // The elements fill groups one after the other.
+  // Writes the elements, in their order, as a tensor of other extents. It consists of groups with
+  // the extents in STE_RESHAPE.
   void StoreReshaped() const {
     const Extents& extents = tensor_.extents;
     if (packet_.Get(STE_RESHAPE::act_out_size_w) != extents.columns) {
@@ -51,6 +55,7 @@ class Storer {
     if (packet_.Get(STE_RESHAPE::act_out_size_c) != extents.channels) {
       Refuse(packet_, STE_RESHAPE::act_out_size_c, fmt::format("{} come in", extents.channels));
     }
+
     const Extents group = {1, GetNumber(packet_, STE_RESHAPE::reshape_size_h),
                            GetNumber(packet_, STE_RESHAPE::reshape_size_w),
                            GetNumber(packet_, STE_RESHAPE::reshape_size_c)};
@@ -63,7 +68,8 @@ class Storer {
       whole.batches = groups;
       StorePart(0, {0, groupPitch, rowPitch_, columnPitch_, whole});
     }
-    // The last one may be filled in part: pixel by pixel.
+
+    // The remaining elements, if any, fill a part of the last group. Write it pixel by pixel.
     for (uint64_t done = groups * size; done < count; done += group.channels) {
       const uint64_t pixel = (done - groups * size) / group.channels;
       const int64_t offset = static_cast<int64_t>(groups) * groupPitch +
@@ -75,6 +81,7 @@ class Storer {
   }
 
  private:
+  // Returns the grid of pixels that begins at `firstRow` and `firstColumn`.
   Tensor TakeGrid(uint32_t firstRow, uint32_t firstColumn, const Interleaving& step) const {
     const Extents& from = tensor_.extents;
     const auto divide = [](uint32_t extent, uint32_t unit) { return (extent + unit - 1) / unit; };
@@ -90,16 +97,16 @@ class Storer {
     return part;
   }
 
-  // As many elements as the memory has, from one on.
-  void StorePart(uint64_t first, const zuna::TensorMemory& memory) const {
-    Tensor part(tensor_.type, memory.extents);
+  // Writes the elements from number `first` on, as many as the extents of `layout` hold.
+  void StorePart(uint64_t first, const zuna::TensorMemory& layout) const {
+    Tensor part(tensor_.type, layout.extents);
     std::copy_n(&tensor_.values[first], part.values.size(), part.values.data());
-    memory.Write(address_, part);
+    layout.Write(address_, part);
   }
 
   const Packet& packet_;
   const Tensor& tensor_;
-  int64_t size_;  // of an element
+  int64_t elementSize_;  // in bytes
   FieldAddress<STE_CFG::Field> address_;
   int64_t rowPitch_, columnPitch_;  // in elements
 };
@@ -110,7 +117,7 @@ Interleaving GetInterleaving(const Packet& packet) {
   const bool isTransposed = packet.Get(CONV_CFG::dde_deconv_en);
   if (!isTransposed && !packet.Get(CONV_CFG::dde_dilated_en)) return {};
   return {GetNumber(packet, CONV_CFG::dde_stride_h), GetNumber(packet, CONV_CFG::dde_stride_w),
-          isTransposed && packet.Get(CONV_CFG::dde_blk_0_cfg) == 9};
+          isTransposed && packet.Get(CONV_CFG::dde_blk_0_cfg) == kFourPixelBlock};
 }
 
 void Store(const Packet& packet, const soc::Memory& memory, const Interleaving& interleaving,

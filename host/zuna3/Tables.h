@@ -7,21 +7,25 @@
 
 namespace quiren::host::zuna3 {
 
-// The constant tables that CFLD has loaded. Those of the latest command of a kind stay.
+// The tables of constants, such as biases, that the engine CFLD has loaded. A command for CFLD
+// replaces the tables of earlier commands with the same CommandId.
 class Tables {
  public:
   explicit Tables(const soc::Memory& memory) : memory_(memory) {}
 
+  // Executes a packet for CFLD.
   void Load(const Packet& packet);
 
   const soc::Memory& GetMemory() const { return memory_; }
 
-  // Whether there is the table whose address is in a field of CFLD_CONV and so on.
+  // Returns whether the table is loaded whose address is in the field `address`, such as
+  // CFLD_CONV::add_const_addr.
   template <class Field>
   bool Has(Field address) const {
     return Get(address) != 0;
   }
 
+  // Returns `count` elements of that table, leaving out the first `skipped` elements.
   template <class T, class Field>
   std::vector<T> Read(Field address, uint64_t count, uint64_t skipped = 0) const {
     const int64_t value = Get(address);
@@ -33,8 +37,8 @@ class Tables {
     return table;
   }
 
-  // Refuses when a command looks for the tables at another place of the chip than they were loaded
-  // to.
+  // Refuses the field `field`, which says where on the chip an engine looks for a table, unless
+  // that is where the table was loaded to, as the field `loaded` of CFLD's command says.
   template <class Field, class LoadedField>
   void CheckPlace(const Packet& packet, Field field, LoadedField loaded) const {
     if (packet.Get(field) != Get(loaded)) {
@@ -43,6 +47,7 @@ class Tables {
   }
 
  private:
+  // Returns the value of a field of CFLD's latest command that has it, or 0.
   template <class Field>
   int64_t Get(Field field) const {
     const auto found = commands_.find(CommandOf(field));

@@ -1,5 +1,6 @@
-// The KIPU itself. It reads a pattern out of the first buffer of its sub-command, and everything
-// else by device address.
+// The simulated KIPU. The first buffer of its sub-command holds a pattern, with the device
+// addresses of all memory that the commands use. If there is a second buffer, it gets a
+// CounterSummary.
 
 #include <algorithm>
 #include <chrono>
@@ -20,23 +21,24 @@ using quiren::kipu::CounterSummary;
 using Clock = std::chrono::steady_clock;
 
 constexpr char kName[] = "kipu";
+constexpr uint32_t kSemaphore = ~0u;  // marks hardware semaphores among soc::Signals
 
-// Calls f(source, target) for each pair of rows.
+// Calls f(source, target) with the addresses of each row of `from` and the same row of `to`.
 template <class F>
 void ForEachRow(uint8_t* source, const Rows& from, uint8_t* target, const Rows& to, F&& f) {
   for (uint64_t i = 0; i < from.region[3]; ++i) {
     for (uint64_t j = 0; j < from.region[2]; ++j) {
       for (uint64_t k = 0; k < from.region[1]; ++k) {
-        const auto at = [&](const Rows& rows) {
+        const auto getOffset = [&](const Rows& rows) {
           return i * rows.pitches[2] + j * rows.pitches[1] + k * rows.pitches[0];
         };
-        f(source + at(from), target + at(to));
+        f(source + getOffset(from), target + getOffset(to));
       }
     }
   }
 }
 
-// The same rows without gaps.
+// Returns the same rows without gaps.
 Rows MakeDense(const Rows& rows) {
   Rows dense = {.region = rows.region};
   uint32_t pitch = dense.region[0];
@@ -51,6 +53,7 @@ class PatternJob : public soc::Job {
  public:
   explicit PatternJob(const soc::SubCommand& subCommand) : subCommand_(subCommand) {}
 
+  // Reads the pattern and finds its arguments. Returns false if that isn't possible.
   bool Prepare() {
     std::string problem;
     if (!pattern_.Read(subCommand_.buffers[0], problem)) {
@@ -69,6 +72,7 @@ class PatternJob : public soc::Job {
       if (!counters) return false;
       counters_ = {counters, bytes};
     }
+
     waitsFor_.resize(pattern_.commands.size());
     followers_.resize(pattern_.commands.size());
     for (uint32_t i = 0; i < pattern_.commands.size(); ++i) {
@@ -76,8 +80,8 @@ class PatternJob : public soc::Job {
       for (const uint32_t before : command.waits) followers_[before].push_back(i);
       waitsFor_[i] = command.waits.size();
       if (waitsFor_[i] == 0) ready_.insert(i);
-      kernels_ += std::holds_alternative<Kernel>(command.work);
-      kernelIds_.push_back(kernels_);
+      kernelCount_ += std::holds_alternative<Kernel>(command.work);
+      kernelIds_.push_back(kernelCount_);
     }
     return true;
   }
@@ -98,7 +102,11 @@ class PatternJob : public soc::Job {
   }
 
  private:
-  // One by one, as recorded; or always the last one that may start, so that a missing wait shows.
+  // Returns the command to run next, and removes it from `ready_`. Returns std::nullopt if
+  // semaphores are missing.
+  //
+  // A pattern out of order leaves the choice to the KIPU. This one takes the last command that may
+  // start, which makes it likely that a forgotten wait leads to wrong results.
   std::optional<uint32_t> TakeNext() {
     const auto take = [&](auto position) {
       const uint32_t number = *position;
@@ -108,23 +116,25 @@ class PatternJob : public soc::Job {
     if (!pattern_.isOutOfOrder) {
       return TakeSemaphores(*ready_.begin()) ? std::optional(take(ready_.begin())) : std::nullopt;
     }
+
     const auto next =
         std::find_if(ready_.rbegin(), ready_.rend(), [&](uint32_t i) { return TakeSemaphores(i); });
     return next != ready_.rend() ? std::optional(take(next)) : std::nullopt;
   }
 
-  // Whether the command may start, as far as semaphores are concerned.
+  // If a command waits for semaphores, takes them. Returns false, and takes none, if one is
+  // missing.
   bool TakeSemaphores(uint32_t number) {
     const Command& command = pattern_.commands[number];
     if (!std::holds_alternative<Wait>(command.work)) return true;
     soc::Signals& signals = *subCommand_.signals;
-    soc::Signals left = signals;
+    soc::Signals signalsLeft = signals;
     for (const uint32_t semaphore : command.semaphores) {
-      const auto signal = left.find({~0u, semaphore});
-      if (signal == left.end() || signal->second == 0) return false;
+      const auto signal = signalsLeft.find({kSemaphore, semaphore});
+      if (signal == signalsLeft.end() || signal->second == 0) return false;
       --signal->second;
     }
-    signals = std::move(left);
+    signals = std::move(signalsLeft);
     return true;
   }
 
@@ -133,7 +143,7 @@ class PatternJob : public soc::Job {
     std::visit([&](const auto& work) { Execute(work, number); }, command.work);
     if (!std::holds_alternative<Wait>(command.work)) {
       for (const uint32_t semaphore : command.semaphores) {
-        ++(*subCommand_.signals)[{~0u, semaphore}];
+        ++(*subCommand_.signals)[{kSemaphore, semaphore}];
       }
     }
     for (const uint32_t follower : followers_[number]) {
@@ -141,6 +151,7 @@ class PatternJob : public soc::Job {
     }
   }
 
+  // Returns where the first row lies.
   uint8_t* At(const Rows& rows) const {
     uint8_t* begin = rows.buffer == Rows::kConstants
                          ? const_cast<uint8_t*>(pattern_.GetConstants().data())
@@ -173,15 +184,18 @@ class PatternJob : public soc::Job {
   }
 
   void Execute(const Kernel& kernel, uint32_t number) {
-    Count(CounterRecord::kStart, number);
+    AddRecord(CounterRecord::kStart, number);
+
+    // The functions in host/kernels need operands without gaps, at a multiple of the element's
+    // size. They also read their inputs while they write. So operands that lie differently, and
+    // outputs that overlap an input, are replaced by copies.
     std::vector<kernels::Tensor> tensors;
     std::vector<std::vector<uint8_t>> copies;
-    // Operands lie without gaps, at a multiple of their element's size.
-    const auto bring = [&](const Operand& operand, bool isInput) {
+    const auto addTensor = [&](const Operand& operand, bool isInput) {
       kernels::Tensor& tensor = tensors.emplace_back(operand.tensor);
       uint8_t* const memory = At(operand.rows);
       tensor.data = memory;
-      if (IsAligned(operand) && (isInput || !MeetsInput(operand, kernel))) return;
+      if (IsAligned(operand) && (isInput || !OverlapsInput(operand, kernel))) return;
       copies.emplace_back(tensor.Bytes());
       tensor.data = copies.back().data();
       if (!isInput) return;
@@ -190,17 +204,19 @@ class PatternJob : public soc::Job {
                    std::memcpy(target, source, operand.rows.region[0]);
                  });
     };
-    for (const Operand& input : kernel.inputs) bring(input, true);
-    for (const Operand& output : kernel.outputs) bring(output, false);
+    for (const Operand& input : kernel.inputs) addTensor(input, /*isInput=*/true);
+    for (const Operand& output : kernel.outputs) addTensor(output, /*isInput=*/false);
 
     std::vector<const kernels::Tensor*> operands;
     for (const kernels::Tensor& tensor : tensors) operands.push_back(&tensor);
-    const kernels::Operands all(operands);
-    const kernels::Operands outputs = all.subspan(kernel.inputs.size());
-    if (const char* problem = kernels::RunOnce(kernel.operation, all.first(kernel.inputs.size()),
-                                               outputs, kernel.way)) {
+    const kernels::Operands allOperands(operands);
+    const kernels::Operands outputs = allOperands.subspan(kernel.inputs.size());
+    if (const char* problem = kernels::RunOnce(
+            kernel.operation, allOperands.first(kernel.inputs.size()), outputs, kernel.way)) {
       throw std::runtime_error(fmt::format("command {}: {}", number + 1, problem));
     }
+
+    // Copy the results to where they belong.
     for (size_t i = 0; i < kernel.outputs.size(); ++i) {
       const Operand& output = kernel.outputs[i];
       if (outputs[i]->data == At(output.rows)) continue;
@@ -209,51 +225,52 @@ class PatternJob : public soc::Job {
                    std::memcpy(target, source, output.rows.region[0]);
                  });
     }
-    Count(CounterRecord::kEnd, number);
+    AddRecord(CounterRecord::kEnd, number);
   }
 
   bool IsAligned(const Operand& operand) const {
     return operand.rows.IsDense() &&
            reinterpret_cast<uintptr_t>(At(operand.rows)) % SizeOf(operand.tensor.type) == 0;
   }
-  // Kernels read their inputs while they write.
-  bool MeetsInput(const Operand& output, const Kernel& kernel) const {
+  bool OverlapsInput(const Operand& output, const Kernel& kernel) const {
     const uint8_t* const begin = At(output.rows);
     return std::ranges::any_of(kernel.inputs, [&](const Operand& input) {
       const uint8_t* const other = At(input.rows);
-      return other < begin + output.rows.GetReach() && begin < other + input.rows.GetReach();
+      return other < begin + output.rows.GetSpan() && begin < other + input.rows.GetSpan();
     });
   }
 
-  // As far as there is room.
-  void Count(uint32_t event, uint32_t number) {
-    if (counted_ + sizeof(CounterRecord) > counters_.size()) return;
+  // Records when a kernel starts or ends, if the caller has provided memory for it and there is
+  // room.
+  void AddRecord(uint32_t event, uint32_t number) {
+    if (counterBytes_ + sizeof(CounterRecord) > counters_.size()) return;
     const std::chrono::nanoseconds time = Clock::now().time_since_epoch();
     const CounterRecord record = {.kernel = CounterRecord::kValid | (kernelIds_[number] & 0xFFFF),
                                   .ticks = static_cast<uint32_t>(time.count()),
                                   .event = event};
-    std::memcpy(&counters_[counted_], &record, sizeof record);
-    counted_ += sizeof record;
+    std::memcpy(&counters_[counterBytes_], &record, sizeof record);
+    counterBytes_ += sizeof record;
   }
 
+  // Writes the size of all records to the second buffer, if there is one.
   void WriteSummary() const {
-    const CounterSummary summary = {.bytes = static_cast<uint32_t>(counted_),
-                                    .clock = 1'000'000'000};
+    const CounterSummary summary = {.bytes = static_cast<uint32_t>(counterBytes_),
+                                    .clock = 1'000'000'000};  // the records count nanoseconds
     if (subCommand_.buffers.size() < 2 || subCommand_.buffers[1].size() < sizeof summary) return;
     std::memcpy(subCommand_.buffers[1].data(), &summary, sizeof summary);
   }
 
   const soc::SubCommand subCommand_;
   Pattern pattern_;
-  std::vector<uint8_t*> memory_;  // of the arguments
+  std::vector<uint8_t*> memory_;  // by argument
 
-  std::vector<size_t> waitsFor_;  // how many each command still waits for
-  std::vector<std::vector<uint32_t>> followers_;
-  std::set<uint32_t> ready_;
+  std::vector<size_t> waitsFor_;                  // by command: how many others it still waits for
+  std::vector<std::vector<uint32_t>> followers_;  // by command: those that wait for it
+  std::set<uint32_t> ready_;                      // the commands that wait for no other
 
-  std::span<uint8_t> counters_;
-  size_t counted_ = 0;
-  uint32_t kernels_ = 0;
+  std::span<uint8_t> counters_;  // the memory for CounterRecords
+  size_t counterBytes_ = 0;      // how much of it is used
+  uint32_t kernelCount_ = 0;
   std::vector<uint32_t> kernelIds_;  // by command
 };
 

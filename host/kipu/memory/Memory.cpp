@@ -1,4 +1,4 @@
-// The KIPU's memory, which it shares with the other accelerators.
+// The library that allocates the KIPU's memory. It lies in the memory that all accelerators share.
 
 #include <cstring>
 #include <memory>
@@ -18,7 +18,8 @@ void* GetHost(const EngineMemoryRecord& record) {
   return reinterpret_cast<void*>(static_cast<uintptr_t>(record.hostAddress));
 }
 
-// Null where there is no memory, or less than wanted.
+// Returns a record of a block for the caller. Returns nullptr if the block has no memory, or less
+// than `size` bytes.
 EngineMemoryRecord* MakeRecord(const soc::Block& block, uint32_t size) {
   if (!block.host) return nullptr;
   if (block.size < size) {
@@ -43,16 +44,23 @@ int32_t Synchronise(const EngineMemoryRecord* record, bool toDevice) {
 }  // namespace
 
 EngineMemoryRecord* cmm_alloc(void*, uint32_t size, uint32_t, uint32_t) {
-  const auto block = host::Guard(kLibrary, soc::Block(), [&] { return soc::Allocate(size, true); });
-  // Who reads what was never written should notice.
-  if (block.host) std::memset(block.host, 0xA5, size);
+  const auto block =
+      host::Guard(kLibrary, soc::Block(), [&] { return soc::Allocate(size, /*isCached=*/true); });
+  // Fill the memory with a value that stands out, so that it is noticed when someone reads bytes
+  // that were never written.
+  constexpr int kUnwritten = 0xA5;
+  if (block.host) std::memset(block.host, kUnwritten, size);
   soc::Synchronize(block.host, /*toDevice=*/true);
   return MakeRecord(block, size);
 }
 void cmm_free(void*, EngineMemoryRecord* record) { Release(record); }
 
-int32_t cmm_flush(void*, EngineMemoryRecord* record) { return Synchronise(record, true); }
-int32_t cmm_invalidate(void*, EngineMemoryRecord* record) { return Synchronise(record, false); }
+int32_t cmm_flush(void*, EngineMemoryRecord* record) {
+  return Synchronise(record, /*toDevice=*/true);
+}
+int32_t cmm_invalidate(void*, EngineMemoryRecord* record) {
+  return Synchronise(record, /*toDevice=*/false);
+}
 
 EngineMemoryRecord* cmm_import(void*, int32_t fd, uint32_t size) {
   return MakeRecord(host::Guard(kLibrary, soc::Block(), [&] { return soc::Import(fd); }), size);

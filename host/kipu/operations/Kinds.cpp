@@ -1,4 +1,5 @@
-// The operations of networks, and where each finds what its kernel has to know.
+// The operations of networks. Most of them have a function here that reads the kernel's attributes
+// from the compiler's description.
 
 #include "host/kipu/Kinds.h"
 
@@ -12,24 +13,48 @@ namespace op = quiren::kipu::op;
 using kernels::Attributes;
 using kernels::Op;
 
+// The values of KipuOpParams::kind, by the operations that use them.
+enum ParamsKind : uint32_t {
+  kOfConv2D = 1,
+  kOfDepthwiseConv2D = 2,
+  kOfPools = 5,
+  kOfFullyConnected = 8,
+  kOfSoftMax = 9,
+  kOfConcat = 10,
+  kOfAdd = 11,
+  kOfResize = 15,
+  kOfSpaceToDepth = 19,
+  kOfMul = 21,
+  kOfGather = 23,
+  kOfSub = 28,
+  kOfDiv = 29,
+  kOfLogSoftMax = 36,
+  kOfTransposeConv2D = 49,
+  kOfDepthToSpace = 94,
+  kOfChannelShuffle = 20000,
+  kOfRoiAlign = 20002,
+};
+
 kernels::Size ToSize(const quiren::kipu::Size2D& size) {
-  Require(std::max(size.width, size.height) <= kMostOfWindows, "its window is too large");
+  Require(std::max(size.width, size.height) <= kMaxWindow, "its window is too large");
   return {static_cast<int32_t>(size.width), static_cast<int32_t>(size.height)};
 }
 
 kernels::Padding ToPadding(const quiren::kipu::Borders& borders) {
   if (borders.empty()) return {};
-  Require(borders.size() == 4, "its border isn't that of a picture");
+  constexpr size_t kImageRank = 4;
+  Require(borders.size() == kImageRank, "its border isn't that of a picture");
   for (const auto& [before, after] : borders) {
-    const auto most = static_cast<int32_t>(kMostOfWindows);
-    Require(std::min(before, after) >= 0 && std::max(before, after) <= most,
+    const auto max = static_cast<int32_t>(kMaxWindow);
+    Require(std::min(before, after) >= 0 && std::max(before, after) <= max,
             "its border is too large");
   }
-  return {borders[1].first, borders[1].second, borders[2].first, borders[2].second};
+  return {borders[kH].first, borders[kH].second, borders[kW].first, borders[kW].second};
 }
 
-void Convolution(Call& call) {
-  const auto& params = call.Get<quiren::kipu::ConvolutionParams>({1, 2, 49});
+void ReadConvolution(Call& call) {
+  const auto& params = call.Get<quiren::kipu::ConvolutionParams>(
+      {kOfConv2D, kOfDepthwiseConv2D, kOfTransposeConv2D});
   Attributes& attributes = call.operation.attributes;
   attributes.padding = ToPadding(params.padding);
   attributes.stride = ToSize(params.stride);
@@ -37,83 +62,91 @@ void Convolution(Call& call) {
   SetActivation(call, params.activation);
 }
 
-void Pool(Call& call) {
-  const auto& params = call.Get<quiren::kipu::PoolParams>({5});
+void ReadPool(Call& call) {
+  const auto& params = call.Get<quiren::kipu::PoolParams>({kOfPools});
   Attributes& attributes = call.operation.attributes;
   attributes.padding = ToPadding(params.padding);
   attributes.stride = ToSize(params.stride);
   attributes.window = ToSize(params.window);
   SetActivation(call, params.activation);
   if (params.stride.width > 0 || params.stride.height > 0) return;
-  // One window over all of it.
-  const kernels::Shape picture = call.GetShape(0);
-  Require(picture.rank() == 4, "it works on no pictures");
+
+  // A pool without strides has a single window, which covers the whole image.
+  const kernels::Shape image = call.GetShape(0);
+  Require(image.rank() == 4, "it works on no pictures");
   attributes.padding = {};
   attributes.stride = {};
-  attributes.window = {picture[2], picture[1]};
+  attributes.window = {image[kW], image[kH]};
 }
 
-void Activation(Call& call) {
-  SetActivation(call, call.Get<quiren::kipu::ActivationParams>({8, 11, 21, 28, 29}).activation);
+void ReadActivation(Call& call) {
+  SetActivation(call, call.Get<quiren::kipu::ActivationParams>(
+                              {kOfFullyConnected, kOfAdd, kOfMul, kOfSub, kOfDiv})
+                          .activation);
 }
 
-void Concat(Call& call) {
-  const auto& params = call.Get<quiren::kipu::ConcatParams>({10});
+void ReadConcat(Call& call) {
+  const auto& params = call.Get<quiren::kipu::ConcatParams>({kOfConcat});
   Require(params.activation == quiren::kipu::FusedActivation::kNone,
           "its activation can't be fused");
   call.operation.attributes.axis = static_cast<int32_t>(params.axis);
 }
 
-void SoftMax(Call& call) {
-  const auto& params = call.Get<quiren::kipu::SoftMaxParams>({9, 36});
+void ReadSoftMax(Call& call) {
+  const auto& params = call.Get<quiren::kipu::SoftMaxParams>({kOfSoftMax, kOfLogSoftMax});
   call.operation.attributes.beta = params.beta;
   call.operation.attributes.axis = static_cast<int32_t>(params.axis);
 }
 
-void Resize(Call& call) {
+void ReadResize(Call& call) {
   call.operation.attributes.sampling.alignCorners =
-      call.Get<quiren::kipu::ResizeParams>({15}).alignCorners;
+      call.Get<quiren::kipu::ResizeParams>({kOfResize}).alignCorners;
 }
 
-void Block(Call& call) {
-  const int32_t size = call.Get<quiren::kipu::BlockParams>({19, 94}).blockSize;
+void ReadBlock(Call& call) {
+  const int32_t size =
+      call.Get<quiren::kipu::BlockParams>({kOfSpaceToDepth, kOfDepthToSpace}).blockSize;
   call.operation.attributes.block = {size, size};
 }
 
-// [height, width] of a block, then [[top, bottom], [left, right]].
-void BlockOfBatches(Call& call) {
-  const std::vector<int32_t> block = call.GetIntegers(1), around = call.GetIntegers(2);
-  Require(block.size() == 2 && around.size() == 4, "its block isn't that of a picture");
+// Input 1 holds the [height, width] of a block, input 2 the crops or paddings: [[top, bottom],
+// [left, right]].
+void ReadBlockOfBatches(Call& call) {
+  const std::vector<int32_t> block = call.GetIntegers(1), padding = call.GetIntegers(2);
+  Require(block.size() == 2 && padding.size() == 4, "its block isn't that of a picture");
   call.operation.attributes.block = {block[1], block[0]};
-  call.operation.attributes.padding = {around[0], around[1], around[2], around[3]};
+  call.operation.attributes.padding = {padding[0], padding[1], padding[2], padding[3]};
 }
 
-void Gather(Call& call) {
-  const auto axis = call.Get<quiren::kipu::GatherParams>({23}).axis;
+void ReadGather(Call& call) {
+  const auto axis = call.Get<quiren::kipu::GatherParams>({kOfGather}).axis;
   call.operation.attributes.axis = static_cast<int32_t>(axis);
 }
 
-void Dimensions(Call& call) { call.operation.attributes.dimensions = call.GetIntegers(1); }
+// Input 1 holds what the kernel has to know about dimensions: their new order, where a slice begins
+// in each, or which ones to reduce.
+void ReadDimensions(Call& call) { call.operation.attributes.dimensions = call.GetIntegers(1); }
 
-// The input that has the axis.
+// `input` is the index of the input that holds the axis.
 template <size_t input>
-void Axis(Call& call) {
+void ReadAxis(Call& call) {
   const std::vector<int32_t> axes = call.GetIntegers(input);
   Require(axes.size() == 1, "it works along one axis");
   call.operation.attributes.axis = axes[0];
 }
 
-void Slice(Call& call) {
-  Dimensions(call);
+void ReadSlice(Call& call) {
+  ReadDimensions(call);
   call.operation.attributes.steps.assign(call.operation.attributes.dimensions.size(), 1);
 }
 
-void StridedSlice(Call& call) {
-  Dimensions(call);
-  call.operation.attributes.steps = call.GetIntegers(3);
+void ReadStridedSlice(Call& call) {
+  ReadDimensions(call);
+  constexpr size_t kStrides = 3;  // behind the data, the begin and the end
+  call.operation.attributes.steps = call.GetIntegers(kStrides);
 }
 
-// The real number that a constant holds.
+// Returns the number that a constant holds, with its scale and zero point applied.
 float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   Require(tensor.role == quiren::kipu::Role::kConstant && tensor.data, "its value isn't constant");
   const auto& [perChannel, scales, zeroPoints] = tensor.quantisation;
@@ -128,50 +161,56 @@ float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   return (stored - static_cast<float>(zeroPoints.at(0))) * scales.at(0);
 }
 
-void Pad(Call& call) {
-  const std::vector<int32_t> pairs = call.GetIntegers(1);
-  for (size_t i = 0; i < pairs.size(); i += 2) {
-    call.operation.attributes.dimensions.push_back(pairs[i]);
+// Input 1 holds the paddings before and after each dimension. The kernel only needs those before.
+void ReadPad(Call& call) {
+  constexpr size_t kPaddings = 1, kValue = 2;
+  const std::vector<int32_t> paddings = call.GetIntegers(kPaddings);
+  for (size_t i = 0; i < paddings.size(); i += 2) {
+    call.operation.attributes.dimensions.push_back(paddings[i]);
   }
   const auto& inputs = call.description.inputs;
-  if (inputs.size() > 2 && inputs[2].type != quiren::kipu::DataType::kInvalid) {
-    call.operation.attributes.padValue = ReadNumber(inputs[2]);
+  if (inputs.size() > kValue && inputs[kValue].type != quiren::kipu::DataType::kInvalid) {
+    call.operation.attributes.padValue = ReadNumber(inputs[kValue]);
   }
 }
 
-// The condition is the last operand of the layer, but the kernel's first.
-void Select(Call& call) { call.data = {2, 0, 1}; }
+// The condition is the last input of the operation, but the first one of the kernel.
+void ReadSelect(Call& call) { call.kernelInputs = {2, 0, 1}; }
 
-void Fill(Call& call) { call.data = {1}; }  // behind the extents of the result
+// Input 0 holds the extents of the result, input 1 the value.
+void ReadFill(Call& call) { call.kernelInputs = {1}; }
 
-void ChannelShuffle(Call& call) {
-  const auto& params = call.Get<quiren::kipu::ChannelShuffleParams>({20000});
+void ReadChannelShuffle(Call& call) {
+  const auto& params = call.Get<quiren::kipu::ChannelShuffleParams>({kOfChannelShuffle});
   call.operation.attributes.groups = static_cast<int32_t>(params.numGroups);
   call.operation.attributes.axis = static_cast<int32_t>(params.axis);
 }
 
-void RoiAlign(Call& call) {
-  const auto& params = call.Get<quiren::kipu::RoiAlignParams>({20002});
+void ReadRoiAlign(Call& call) {
+  const auto& params = call.Get<quiren::kipu::RoiAlignParams>({kOfRoiAlign});
   call.operation.attributes.window = {params.samplingWidth, params.samplingHeight};
   call.operation.attributes.sampling.widthRatio = params.widthRatio;
   call.operation.attributes.sampling.heightRatio = params.heightRatio;
 }
 
-void HeatmapMax(Call& call) { call.operation.attributes.epsilon = 1e-5f; }
+// Where a heatmap is flatter than this around its greatest element, the kernel doesn't interpolate.
+void ReadHeatmapMax(Call& call) { call.operation.attributes.epsilon = 1e-5f; }
 
 constexpr Cut kNever = Cut::kNever, kElements = Cut::kElements, kWindow = Cut::kWindow;
 
+// By column: type, name, kernel, how the operation can be cut into tiles, how many of its first
+// inputs the kernel gets, and the function that reads the kernel's attributes.
 constexpr Kind kKinds[] = {
-    {op::kConv2D, "", Op::kConv2D, kWindow, 3, Convolution},
-    {op::kDepthwiseConv2D, "", Op::kDepthwiseConv2D, kWindow, 3, Convolution},
-    {op::kAvgPool2D, "", Op::kAveragePool, kWindow, 1, Pool},
-    {op::kL2Pool2D, "", Op::kL2Pool, kWindow, 1, Pool},
-    {op::kMaxPool2D, "", Op::kMaxPool, kWindow, 1, Pool},
+    {op::kConv2D, "", Op::kConv2D, kWindow, 3, ReadConvolution},
+    {op::kDepthwiseConv2D, "", Op::kDepthwiseConv2D, kWindow, 3, ReadConvolution},
+    {op::kAvgPool2D, "", Op::kAveragePool, kWindow, 1, ReadPool},
+    {op::kL2Pool2D, "", Op::kL2Pool, kWindow, 1, ReadPool},
+    {op::kMaxPool2D, "", Op::kMaxPool, kWindow, 1, ReadPool},
 
-    {op::kAdd, "", Op::kAdd, kElements, 2, Activation},
-    {op::kMul, "", Op::kMul, kElements, 2, Activation},
-    {op::kSub, "", Op::kSub, kElements, 2, Activation},
-    {op::kDiv, "", Op::kDiv, kElements, 2, Activation},
+    {op::kAdd, "", Op::kAdd, kElements, 2, ReadActivation},
+    {op::kMul, "", Op::kMul, kElements, 2, ReadActivation},
+    {op::kSub, "", Op::kSub, kElements, 2, ReadActivation},
+    {op::kDiv, "", Op::kDiv, kElements, 2, ReadActivation},
     {op::kMax, "", Op::kMaximum, kElements, 2},
     {op::kMin, "", Op::kMinimum, kElements, 2},
     {op::kLess, "", Op::kLess, kElements, 2},
@@ -201,39 +240,39 @@ constexpr Kind kKinds[] = {
     {op::kQuantize, "", Op::kConvert, kElements, 1},
     {op::kNamed, "VYK_REQUANTIZE", Op::kConvert, kElements, 1},
 
-    {op::kConcat, "", Op::kConcat, kNever, kAll, Concat},
-    {op::kDepthToSpace, "", Op::kDepthToSpace, kNever, 1, Block},
-    {op::kSpaceToDepth, "", Op::kSpaceToDepth, kNever, 1, Block},
-    {op::kFullyConnected, "", Op::kFullyConnected, kNever, 3, Activation},
-    {op::kL2Norm, "", Op::kL2Norm, kNever, 1, Axis<1>},
-    {op::kQLSTM, "", Op::kQuantizedLstm, kNever, kAll},
+    {op::kConcat, "", Op::kConcat, kNever, kAllInputs, ReadConcat},
+    {op::kDepthToSpace, "", Op::kDepthToSpace, kNever, 1, ReadBlock},
+    {op::kSpaceToDepth, "", Op::kSpaceToDepth, kNever, 1, ReadBlock},
+    {op::kFullyConnected, "", Op::kFullyConnected, kNever, 3, ReadActivation},
+    {op::kL2Norm, "", Op::kL2Norm, kNever, 1, ReadAxis<1>},
+    {op::kQLSTM, "", Op::kQuantizedLstm, kNever, kAllInputs},
     {op::kReshape, "", Op::kReshape, kNever, 1},
-    {op::kResize, "", Op::kResizeBilinear, kNever, 1, Resize},
-    {op::kSoftMax, "", Op::kSoftmax, kNever, 1, SoftMax},
-    {op::kLogSoftMax, "", Op::kLogSoftmax, kNever, 1, SoftMax},
-    {op::kPad, "", Op::kPad, kNever, 1, Pad},
-    {op::kGather, "", Op::kGather, kNever, 2, Gather},
-    {op::kBatchToSpace, "", Op::kBatchToSpace, kNever, 1, BlockOfBatches},
-    {op::kSpaceToBatch, "", Op::kSpaceToBatch, kNever, 1, BlockOfBatches},
-    {op::kTranspose, "", Op::kTranspose, kNever, 1, Dimensions},
-    {op::kMean, "", Op::kMean, kNever, 1, Dimensions},
-    {op::kSum, "", Op::kReduceSum, kNever, 1, Dimensions},
-    {op::kReduceMax, "", Op::kReduceMax, kNever, 1, Dimensions},
-    {op::kReduceMin, "", Op::kReduceMin, kNever, 1, Dimensions},
-    {op::kReduceAny, "", Op::kReduceMax, kNever, 1, Dimensions},
-    {op::kStridedSlice, "", Op::kStridedSlice, kNever, 1, StridedSlice},
-    {op::kSlice, "", Op::kStridedSlice, kNever, 1, Slice},
+    {op::kResize, "", Op::kResizeBilinear, kNever, 1, ReadResize},
+    {op::kSoftMax, "", Op::kSoftmax, kNever, 1, ReadSoftMax},
+    {op::kLogSoftMax, "", Op::kLogSoftmax, kNever, 1, ReadSoftMax},
+    {op::kPad, "", Op::kPad, kNever, 1, ReadPad},
+    {op::kGather, "", Op::kGather, kNever, 2, ReadGather},
+    {op::kBatchToSpace, "", Op::kBatchToSpace, kNever, 1, ReadBlockOfBatches},
+    {op::kSpaceToBatch, "", Op::kSpaceToBatch, kNever, 1, ReadBlockOfBatches},
+    {op::kTranspose, "", Op::kTranspose, kNever, 1, ReadDimensions},
+    {op::kMean, "", Op::kMean, kNever, 1, ReadDimensions},
+    {op::kSum, "", Op::kReduceSum, kNever, 1, ReadDimensions},
+    {op::kReduceMax, "", Op::kReduceMax, kNever, 1, ReadDimensions},
+    {op::kReduceMin, "", Op::kReduceMin, kNever, 1, ReadDimensions},
+    {op::kReduceAny, "", Op::kReduceMax, kNever, 1, ReadDimensions},
+    {op::kStridedSlice, "", Op::kStridedSlice, kNever, 1, ReadStridedSlice},
+    {op::kSlice, "", Op::kStridedSlice, kNever, 1, ReadSlice},
     {op::kTopK, "", Op::kTopK, kNever, 1},
-    {op::kSplit, "", Op::kSplit, kNever, 1, Axis<1>},
-    {op::kArgMax, "", Op::kArgMax, kNever, 1, Axis<1>},
-    {op::kArgMin, "", Op::kArgMin, kNever, 1, Axis<1>},
-    {op::kSelect, "", Op::kSelect, kNever, 3, Select},
-    {op::kTransposeConv2D, "", Op::kTransposeConv2D, kNever, 3, Convolution},
+    {op::kSplit, "", Op::kSplit, kNever, 1, ReadAxis<1>},
+    {op::kArgMax, "", Op::kArgMax, kNever, 1, ReadAxis<1>},
+    {op::kArgMin, "", Op::kArgMin, kNever, 1, ReadAxis<1>},
+    {op::kSelect, "", Op::kSelect, kNever, 3, ReadSelect},
+    {op::kTransposeConv2D, "", Op::kTransposeConv2D, kNever, 3, ReadConvolution},
     {op::kTile, "", Op::kTile, kNever, 1},
-    {op::kFill, "", Op::kFill, kNever, 0, Fill},
-    {op::kChannelShuffle, "", Op::kChannelShuffle, kNever, 1, ChannelShuffle},
-    {op::kRoiAlign, "", Op::kRoiAlign, kNever, 3, RoiAlign},
-    {op::kHeatmapMaxKey, "", Op::kHeatmapMax, kNever, 2, HeatmapMax},
+    {op::kFill, "", Op::kFill, kNever, 0, ReadFill},
+    {op::kChannelShuffle, "", Op::kChannelShuffle, kNever, 1, ReadChannelShuffle},
+    {op::kRoiAlign, "", Op::kRoiAlign, kNever, 3, ReadRoiAlign},
+    {op::kHeatmapMaxKey, "", Op::kHeatmapMax, kNever, 2, ReadHeatmapMax},
 };
 
 }  // namespace

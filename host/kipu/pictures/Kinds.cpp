@@ -5,10 +5,11 @@ namespace {
 
 using quiren::kipu::op::kNamed;
 
-void Picture(Call& call) { call.ignoresQuantisation = true; }
+// The elements of images are plain numbers.
+void ReadImage(Call& call) { call.ignoresQuantisation = true; }
 
 constexpr Kind kKinds[] = {
-    {kNamed, "qcv_Absdiff", kernels::Op::kAbsoluteDifference, Cut::kNever, 2, Picture},
+    {kNamed, "qcv_Absdiff", kernels::Op::kAbsoluteDifference, Cut::kNever, 2, ReadImage},
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The pattern player: keeps a pattern in the KIPU's memory, tells it where its arguments lie, and
-// starts the KIPU.
+// The pattern player. It keeps a pattern in the KIPU's memory, writes the addresses of the
+// arguments into it, and starts the KIPU.
 
 #include "quiren/proprietary/kipu/Player.h"
 
@@ -35,7 +35,8 @@ int32_t Fail(fmt::format_string<Args...> format, Args&&... args) {
   return kFailed;
 }
 
-// A question may be asked for the size of the answer alone.
+// Answers a caller's question. `value` has room for `size` bytes. It may be nullptr if the caller
+// only wants the answer's size, in `sizeOut`.
 int32_t Answer(std::span<const std::byte> answer, uint32_t size, void* value, uint32_t* sizeOut) {
   if (sizeOut) *sizeOut = static_cast<uint32_t>(answer.size());
   if (!value) return kDone;
@@ -52,7 +53,7 @@ int32_t Answer(const T& value, uint32_t size, void* to, uint32_t* sizeOut) {
 
 struct PlayerPattern {
  public:
-  // False, with a word in the log, when the bytes are no pattern.
+  // Returns false, and logs why, if the bytes aren't a valid pattern.
   bool Load(const void* bytes, uint32_t size) {
     memory_ = Allocate(size);
     if (!memory_) return false;
@@ -77,7 +78,7 @@ struct PlayerPattern {
       return Answer(std::as_bytes(std::span(values)), size, value, sizeOut);
     };
     const bool hasCounters = counters_ != nullptr;
-    constexpr uint32_t kZero = 0;  // both the type and the id of the one buffer
+    constexpr uint32_t kZero = 0;  // both the type and the id of the only buffer for counters
     switch (item) {
       case kArgumentCount:
         return Answer(static_cast<uint32_t>(arguments_.size()), size, value, sizeOut);
@@ -107,12 +108,14 @@ struct PlayerPattern {
     }
   }
 
+  // Answers with the CounterRecords of the last execution.
   int32_t GetCounters(uint32_t buffer, uint32_t size, void* value, uint32_t* sizeOut) {
     const std::lock_guard lock(mutex_);
     if (!counters_ || buffer != 0) return kInvalid;
     return Answer(std::as_bytes(std::span(counters_.get(), countersSize_)), size, value, sizeOut);
   }
 
+  // Tells how the kernel driver can run the pattern: one command, whose one buffer is the pattern.
   int32_t GetCommandInfo(uint32_t item, uint32_t size, void* value, uint32_t* sizeOut) const {
     constexpr uint32_t kOne = 1, kToDevice = 1;
     switch (item) {
@@ -140,7 +143,7 @@ struct PlayerPattern {
 
   int32_t SetProperty(uint32_t property, uint32_t value) {
     const std::lock_guard lock(mutex_);
-    if (property == kCounterMode || property == kCounterKind) return kDone;  // there is only one
+    if (property == kCounterMode || property == kCounterKind) return kDone;  // only one is known
     if (property != kCounterBytes) return kInvalid;
     const soc::Block block = value > 0 ? soc::Allocate(value) : soc::Block();
     if (value > 0 && !block.host) return kFailed;
@@ -151,15 +154,16 @@ struct PlayerPattern {
     return kDone;
   }
 
+  // Writes the addresses of arguments and counters into the pattern.
   int32_t Decode() {
     const std::lock_guard lock(mutex_);
-    return DecodeLocked();
+    return DecodeWhileLocked();
   }
 
   int32_t Play() {
     const std::lock_guard lock(mutex_);
     if (!isDecoded_) {
-      if (const int32_t result = DecodeLocked(); result != kDone) return result;
+      if (const int32_t result = DecodeWhileLocked(); result != kDone) return result;
     }
     soc::Engine* engine = soc::FindEngine(soc::EngineType::kKipu);
     if (!engine) return kFailed;
@@ -184,7 +188,7 @@ struct PlayerPattern {
  private:
   std::span<uint8_t> GetMemory() const { return {memory_.get(), memorySize_}; }
 
-  int32_t DecodeLocked() {
+  int32_t DecodeWhileLocked() {
     std::vector<uint32_t> addresses;
     for (size_t i = 0; i < records_.size(); ++i) {
       const EngineMemoryRecord& record = records_[i];
@@ -200,7 +204,7 @@ struct PlayerPattern {
     header.counterBytes = countersSize_;
     std::memcpy(memory_.get(), &header, sizeof header);
     if (!addresses.empty()) {
-      std::memcpy(memory_.get() + host::kipu::kPlaceOfAddresses, addresses.data(),
+      std::memcpy(memory_.get() + host::kipu::kOffsetOfAddresses, addresses.data(),
                   addresses.size() * sizeof addresses[0]);
     }
     isDecoded_ = true;
@@ -208,21 +212,22 @@ struct PlayerPattern {
   }
 
   std::mutex mutex_;
-  Memory memory_;  // of the pattern
+  Memory memory_;  // holds the pattern
   uint32_t memorySize_ = 0;
   std::vector<host::kipu::Argument> arguments_;
-  std::vector<EngineMemoryRecord> records_;
-  bool isDecoded_ = false;
+  std::vector<EngineMemoryRecord> records_;  // by argument: its memory
+  bool isDecoded_ = false;                   // whether the pattern has all current addresses
 
-  Memory counters_;
+  Memory counters_;  // for the CounterRecords of an execution
   uint32_t countersSize_ = 0, countersAddress_ = 0;
   CounterSummary summary_;
 };
 
 namespace {
 
+// Returns what `body` returns for a pattern.
 template <class F>
-int32_t With(PlayerPattern* pattern, F&& body) {
+int32_t CallFor(PlayerPattern* pattern, F&& body) {
   if (!pattern) return kInvalid;
   return host::Guard(kLibrary, kFailed, [&] { return body(*pattern); });
 }
@@ -249,34 +254,34 @@ void kipu_player_closePatternBinary(PlayerPattern* pattern) { delete pattern; }
 
 int32_t kipu_player_getPatternInfo(PlayerPattern* pattern, uint32_t item, uint32_t size,
                                    void* value, uint32_t* sizeOut) {
-  return With(pattern, [&](auto& known) { return known.GetInfo(item, size, value, sizeOut); });
+  return CallFor(pattern, [&](auto& known) { return known.GetInfo(item, size, value, sizeOut); });
 }
 int32_t kipu_player_getPatternSubInfo(PlayerPattern* pattern, uint32_t buffer, uint32_t,
                                       uint32_t size, void* value, uint32_t* sizeOut) {
-  return With(pattern,
-              [&](auto& known) { return known.GetCounters(buffer, size, value, sizeOut); });
+  return CallFor(pattern,
+                 [&](auto& known) { return known.GetCounters(buffer, size, value, sizeOut); });
 }
 int32_t kipu_player_getPatternCmdsInfo(PlayerPattern* pattern, uint32_t item, uint32_t size,
                                        void* value, uint32_t* sizeOut) {
-  return With(pattern,
-              [&](auto& known) { return known.GetCommandInfo(item, size, value, sizeOut); });
+  return CallFor(pattern,
+                 [&](auto& known) { return known.GetCommandInfo(item, size, value, sizeOut); });
 }
 
 int32_t kipu_player_setPatternInfo(PlayerPattern* pattern, uint32_t argument, uint32_t size,
                                    const EngineMemoryRecord* record) {
-  return With(pattern, [&](auto& known) {
+  return CallFor(pattern, [&](auto& known) {
     return record && size == sizeof *record ? known.SetArgument(argument, *record) : kInvalid;
   });
 }
 int32_t kipu_player_setPatternProperty(PlayerPattern* pattern, uint32_t property, uint32_t value) {
-  return With(pattern, [&](auto& known) { return known.SetProperty(property, value); });
+  return CallFor(pattern, [&](auto& known) { return known.SetProperty(property, value); });
 }
 
 int32_t kipu_player_decodePattern(PlayerPattern* pattern) {
-  return With(pattern, [](auto& known) { return known.Decode(); });
+  return CallFor(pattern, [](auto& known) { return known.Decode(); });
 }
 int32_t kipu_player_playPattern(PlayerPattern* pattern) {
-  return With(pattern, [](auto& known) { return known.Play(); });
+  return CallFor(pattern, [](auto& known) { return known.Play(); });
 }
 
 }  // namespace quiren::kipu

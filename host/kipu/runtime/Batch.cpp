@@ -20,14 +20,19 @@ void Require(bool condition, const char* problem) {
   if (!condition) throw std::invalid_argument(problem);
 }
 
-// What commands read of a constant, piece by piece, and where each goes in the pattern.
+// Finds out which pieces of a buffer of constants the commands read, so that only these go into the
+// pattern.
 class Constant {
  public:
+  // Notes that a command reads these rows.
   void Read(const Rows& rows) {
-    // From a multiple of 16 on, so that nothing loses its alignment.
-    pieces_.push_back({rows.offset / 16 * 16, rows.offset + rows.GetReach()});
+    // Begin at a multiple of 16, so that elements are aligned in the pattern as they are in the
+    // buffer.
+    constexpr uint32_t kAlignment = 16;
+    pieces_.push_back({rows.offset / kAlignment * kAlignment, rows.offset + rows.GetSpan()});
   }
 
+  // Merges pieces that overlap, and adds them to the pattern.
   void Store(const uint8_t* memory, host::kipu::Pattern& pattern) {
     std::ranges::sort(pieces_, {}, &Piece::begin);
     std::vector<Piece> merged;
@@ -40,21 +45,22 @@ class Constant {
     }
     pieces_ = std::move(merged);
     for (Piece& piece : pieces_) {
-      piece.place =
+      piece.patternOffset =
           pattern.AddConstant({memory + piece.begin, static_cast<size_t>(piece.end - piece.begin)});
     }
   }
 
-  uint32_t Find(uint32_t offset) const {
+  // Returns where a byte of the buffer lies in the pattern. A command must have read it.
+  uint32_t GetPatternOffset(uint32_t offset) const {
     const auto behind = std::ranges::upper_bound(pieces_, offset, {}, &Piece::begin);
     const Piece& piece = *std::prev(behind);
-    return piece.place + static_cast<uint32_t>(offset - piece.begin);
+    return piece.patternOffset + static_cast<uint32_t>(offset - piece.begin);
   }
 
  private:
   struct Piece {
     uint64_t begin, end;
-    uint32_t place = 0;
+    uint32_t patternOffset = 0;
   };
   std::vector<Piece> pieces_;
 };
@@ -66,17 +72,19 @@ Rows ClBatch::MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
   Require(buffer != nullptr, "a command names no buffer");
   Rows rows = {.region = region};
   for (size_t i = 0; i < pitches.size(); ++i) {
-    if (region[i + 1] == 1) continue;  // then it means nothing
+    if (region[i + 1] == 1) continue;  // there is no next row, so the pitch doesn't matter
     Require(pitches[i] <= buffer->size, "a pitch is larger than its buffer");
     rows.pitches[i] = static_cast<uint32_t>(pitches[i]);
   }
-  Require(offset <= buffer->size && rows.GetReach() <= buffer->size - offset,
+  Require(offset <= buffer->size && rows.GetSpan() <= buffer->size - offset,
           "a command reaches beyond a buffer, or its rows overlap");
-  const auto [root, place] = buffer->GetRoot();
+
+  // A pattern may only know a larger buffer that this one is a part of.
+  const auto [root, rootOffset] = buffer->GetRoot();
   const auto [number, isNew] = numbers_.try_emplace(root, buffers_.size());
   if (isNew) buffers_.push_back(host::kipu::Hold(root));
   rows.buffer = number->second;
-  rows.offset = static_cast<uint32_t>(place + offset);
+  rows.offset = static_cast<uint32_t>(rootOffset + offset);
   return rows;
 }
 
@@ -98,12 +106,15 @@ void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent*
 }
 
 std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& operands) {
-  std::vector<Operand> made;
+  std::vector<Operand> result;
   for (const auto& [tensor, buffer, extents, begin] : operands) {
     const size_t rank = tensor.shape.rank();
     Require(buffer != nullptr, "an operand has no buffer");
     Require(rank > 0 && rank <= 4 && extents.rank() == rank && begin.rank() == rank,
             "an operand has an impossible number of dimensions");
+
+    // Go from the innermost dimension, the last one, to the outermost. `step` is the distance from
+    // an element to the next one along the dimension, in bytes.
     Region region = {1, 1, 1, 1};
     Pitches pitches = {};
     uint64_t offset = 0, step = SizeOf(tensor.type);
@@ -118,13 +129,14 @@ std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& ope
       step *= extents[dimension];
       Require(step <= buffer->size, "a buffer is smaller than its extents");
     }
-    Operand& operand = made.emplace_back(tensor, MakeRows(buffer.get(), offset, region, pitches));
+
+    Operand& operand = result.emplace_back(tensor, MakeRows(buffer.get(), offset, region, pitches));
     operand.tensor.data = nullptr;
     if (!tensor.scales.empty()) {
       operand.tensor.scales = scales_.emplace_back(tensor.scales.begin(), tensor.scales.end());
     }
   }
-  return made;
+  return result;
 }
 
 void ClBatch::AddKernel(const KernelCommand& kernel, uint32_t waitCount, ClBatchEvent* const* waits,
@@ -132,6 +144,7 @@ void ClBatch::AddKernel(const KernelCommand& kernel, uint32_t waitCount, ClBatch
   Add({.work = Kernel{kernel.operation, kernel.way, MakeOperands(kernel.inputs),
                       MakeOperands(kernel.outputs)}},
       waitCount, waits, event);
+  // See kBatchKernels for the format.
   kernels_ += fmt::format("{}0:{}:0:{}", kernels_.empty() ? "" : ";", kernel.name, ++kernelCount_);
 }
 
@@ -145,13 +158,16 @@ void ClBatch::Send(const ClBatchEvent* event, const std::vector<uint32_t>& semap
 
 void ClBatch::Finalise() {
   Require(GetPatternSize() == 0, "the batch is finished already");
+
   std::vector<Constant> constants(buffers_.size());
   for (auto& command : pattern_.commands) {
     ForEachRows(command, [&](const Rows& rows, bool) {
       if (buffers_[rows.buffer]->IsConstant()) constants[rows.buffer].Read(rows);
     });
   }
-  std::vector<uint32_t> arguments(buffers_.size());
+
+  // Constants go into the pattern. All other buffers become arguments.
+  std::vector<uint32_t> arguments(buffers_.size());  // by buffer: the number of its argument
   for (size_t i = 0; i < buffers_.size(); ++i) {
     if (buffers_[i]->IsConstant()) {
       const uint8_t* memory = buffers_[i]->GetMemory();
@@ -162,10 +178,12 @@ void ClBatch::Finalise() {
       pattern_.arguments.push_back({buffers_[i]->name, buffers_[i]->size});
     }
   }
+
+  // Replace the numbers of buffers by those of the pattern.
   for (auto& command : pattern_.commands) {
     ForEachRows(command, [&](Rows& rows, bool) {
       if (buffers_[rows.buffer]->IsConstant()) {
-        rows.offset = constants[rows.buffer].Find(rows.offset);
+        rows.offset = constants[rows.buffer].GetPatternOffset(rows.offset);
         rows.buffer = Rows::kConstants;
       } else {
         rows.buffer = arguments[rows.buffer];

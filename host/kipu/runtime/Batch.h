@@ -9,38 +9,43 @@
 
 namespace quiren::kipu {
 
-// Marks a command of a batch.
+// Stands for a command of a batch, so that others can wait for it.
 struct ClBatchEvent : host::kipu::Counted {
-  ClBatchEvent(const ClBatch* owner, uint32_t place) : batch(owner), command(place) {}
-  const ClBatch* const batch;  // only to be compared
-  const uint32_t command;
+  ClBatchEvent(const ClBatch* owner, uint32_t number) : batch(owner), command(number) {}
+  const ClBatch* const batch;  // may be gone, and is only compared
+  const uint32_t command;      // its number in the batch
 };
 
-// Records commands and makes a pattern of them. What is wrong is thrown. A batch belongs to one
-// thread.
+// Records commands and makes a pattern of them. Throws if something is wrong. Only one thread at a
+// time may use a batch.
 struct ClBatch : host::kipu::Counted {
  public:
   explicit ClBatch(bool isOutOfOrder) { pattern_.isOutOfOrder = isOutOfOrder; }
 
   using Region = decltype(host::kipu::Rows::region);
   using Pitches = std::array<uint64_t, 3>;
-  // Part of a buffer, from that byte on. Its number changes when the pattern is made.
+  // Returns rows of a buffer, the first of which begins at byte `offset`. Their `buffer` is a
+  // number of this batch; `Finalise` replaces it by a number of the pattern.
   host::kipu::Rows MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
                             const Pitches& pitches);
 
-  // The answer is where the event goes, if anybody wants it.
+  // Add a command that runs after the events in `waits`. `event` may be nullptr; otherwise it gets
+  // the event of this command.
   void Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent* const* waits,
            ClBatchEvent** event);
   void AddKernel(const host::kipu::KernelCommand& kernel, uint32_t waitCount,
                  ClBatchEvent* const* waits, ClBatchEvent** event);
+  // Lets the command of an event send hardware semaphores when it is done.
   void Send(const ClBatchEvent* event, const std::vector<uint32_t>& semaphores);
 
-  // From now on nobody may write to the constants: the pattern reads them where they are.
+  // Completes the pattern. Nobody may write to the buffers of constants after that, since
+  // `WritePattern` reads them.
   void Finalise();
 
-  // 0 as long as the batch isn't finished.
+  // Returns 0 until `Finalise` was called.
   uint32_t GetPatternSize() const { return pattern_.header.size; }
   void WritePattern(std::byte* memory) { pattern_.Write(memory); }
+  // Returns the text for kBatchKernels, which lists the names and ids of all kernels.
   const std::string& GetKernels() const { return kernels_; }
 
  private:
@@ -49,8 +54,8 @@ struct ClBatch : host::kipu::Counted {
 
   host::kipu::Pattern pattern_;
   std::vector<host::kipu::Held<ClBuffer>> buffers_;
-  std::map<const ClBuffer*, uint32_t> numbers_;  // of the buffers
-  std::deque<std::vector<float>> scales_;        // of operands
+  std::map<const ClBuffer*, uint32_t> numbers_;  // indices in `buffers_`
+  std::deque<std::vector<float>> scales_;        // own the scales of the operands
   std::string kernels_;
   uint32_t kernelCount_ = 0;
 };

@@ -13,6 +13,7 @@ using host::kipu::Command;
 using host::kipu::kInvalidHandle;
 using host::kipu::Rows;
 
+// Runs the body of an entry point. Returns kInvalidValue if it throws.
 template <class F>
 Status Run(const void* handle, F&& body) {
   if (!handle) return kInvalidHandle;
@@ -22,6 +23,7 @@ Status Run(const void* handle, F&& body) {
   });
 }
 
+// Returns a copy of a caller's command. Its tag must be that of a T.
 template <class T>
 T Read(const void* command) {
   if (!command) throw std::invalid_argument("a command is missing");
@@ -31,6 +33,7 @@ T Read(const void* command) {
   return copy;
 }
 
+// `origin` is where the rows begin: a byte of the row, the row, the slice and the block.
 Rows MakeRows(ClBatch& batch, ClBuffer* buffer, const uint32_t* origin, const uint32_t* region,
               const std::array<uint32_t, 3>& pitches) {
   if (!origin || !region) throw std::invalid_argument("a command has no origin or no region");
@@ -39,9 +42,9 @@ Rows MakeRows(ClBatch& batch, ClBuffer* buffer, const uint32_t* origin, const ui
     if (pitches[i] == 0 && (origin[i + 1] > 0 || region[i + 1] != 1)) {
       throw std::invalid_argument("a command uses a dimension that has no pitch");
     }
-    const uint64_t place = uint64_t{origin[i + 1]} * pitches[i];
-    if (place > ~uint32_t{0}) throw std::invalid_argument("an origin lies beyond all buffers");
-    offset += place;
+    const uint64_t distance = uint64_t{origin[i + 1]} * pitches[i];
+    if (distance > ~uint32_t{0}) throw std::invalid_argument("an origin lies beyond all buffers");
+    offset += distance;
   }
   return batch.MakeRows(buffer, offset, {region[0], region[1], region[2], region[3]},
                         {pitches[0], pitches[1], pitches[2]});
@@ -79,7 +82,8 @@ Command ReadFill(ClBatch& batch, const void* command) {
                                    {bytes, bytes + fill.patternSize}}};
 }
 
-// How much of L1 the runtime keeps for itself: nothing, or three numbers for tests of callers.
+// Returns how many bytes of L1 the runtime needs for itself. `item` is one of three kBatchReserved
+// values. The answer is 0 unless QUIREN_HOST_KIPU_RESERVED sets others, for tests of the compiler.
 uint64_t GetReserved(uint32_t item) {
   unsigned long long values[3] = {};
   if (const char* text = std::getenv("QUIREN_HOST_KIPU_RESERVED")) {
@@ -113,7 +117,7 @@ Status clGetBatchInfoVYK(ClBatch* batch, uint32_t item, size_t size, void* value
     case kBatchReservedUse:
       return Answer(GetReserved(item), size, value, sizeOut);
     case kBatchPattern: {
-      if (batch->GetPatternSize() == 0) return kInvalidOperation;  // it isn't finished
+      if (batch->GetPatternSize() == 0) return kInvalidOperation;  // not finalised yet
       return host::Guard(host::kipu::kRuntime, Status{host::kipu::kOutOfMemory}, [&] {
         return host::kipu::AnswerBy(
             [&](void* to) { batch->WritePattern(static_cast<std::byte*>(to)); },

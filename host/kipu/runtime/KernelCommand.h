@@ -1,4 +1,4 @@
-// How the operation libraries record their kernels.
+// How the libraries of operations record kernels in a batch.
 #pragma once
 
 #include "host/kernels/Once.h"
@@ -6,12 +6,13 @@
 
 namespace quiren::host::kipu {
 
-// An operand as a part of a buffer with these extents, of elements of the operand's type.
+// An operand of a kernel, which may be a part of a buffer, such as a tile of an image. `extents`
+// and `begin` have as many dimensions as the tensor, at most four.
 struct KernelOperand {
   kernels::Tensor tensor;  // without data
   quiren::kipu::Buffer buffer;
-  kernels::Shape extents;  // as many as the tensor has; at most four
-  kernels::Shape begin;
+  kernels::Shape extents;  // of the buffer, in elements
+  kernels::Shape begin;    // where the tensor begins in the buffer
 };
 
 struct KernelCommand {
@@ -21,7 +22,8 @@ struct KernelCommand {
   std::string name = {};  // "<what>_L<layer>_T<tile>"
 };
 
-// The event that is done when the kernel is. Null, and a line in the log: nothing was recorded.
+// Records a kernel that runs after the events in `waits`. Returns an event for commands that have
+// to wait for this one. Returns nullptr, and logs an error, if the kernel couldn't be recorded.
 __attribute__((visibility("default"))) quiren::kipu::BatchEvent RecordKernel(
     quiren::kipu::ClBatch* batch, const KernelCommand& command,
     const std::vector<quiren::kipu::BatchEvent>& waits);

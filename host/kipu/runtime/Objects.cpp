@@ -18,8 +18,9 @@ using host::kipu::kRuntime;
 ClPlatform platform;
 ClDevice device;
 
-constexpr uint32_t kL1Size = 524288, kL2Size = 2097152;
+constexpr uint32_t kL1Size = 512 << 10, kL2Size = 2 << 20;  // in bytes
 
+// Answers a request for a list of platforms or devices, of which there is only one.
 template <class Handle>
 Status List(Handle* only, uint32_t capacity, Handle** list, uint32_t* count) {
   if (count) *count = 1;
@@ -29,8 +30,9 @@ Status List(Handle* only, uint32_t capacity, Handle** list, uint32_t* count) {
   return kSuccess;
 }
 
-// What has a bit of its own lies in L1 or L2, and has to fit in there.
+// Returns whether a buffer fits into its memory: L1, L2 or DRAM.
 bool HasRoom(uint64_t flags, size_t size) {
+  // The bits that only buffers in L1 and L2 have.
   constexpr uint64_t kInL1 = kL1Buffer & ~kConstantBuffer, kInL2 = kL2Buffer & ~kScratchBuffer;
   if (flags & kInL1) return size <= kL1Size;
   if (flags & kInL2) return size <= kL2Size;
@@ -41,19 +43,19 @@ bool HasRoom(uint64_t flags, size_t size) {
 
 uint8_t* ClBuffer::GetMemory() {
   if (parent) {
-    uint8_t* whole = parent->GetMemory();
-    return whole ? whole + offset : nullptr;
+    uint8_t* parentMemory = parent->GetMemory();
+    return parentMemory ? parentMemory + offset : nullptr;
   }
   const std::lock_guard lock(mutex_);
-  // Takes only as much as is touched.
+  // The system provides a page only when it is touched.
   if (!memory_) memory_ = MakeHostMemory(size);
   return memory_.get();
 }
 
 std::pair<ClBuffer*, uint64_t> ClBuffer::GetRoot() {
   if (!parent || (flags & kNamedBuffer)) return {this, 0};
-  const auto [root, place] = parent->GetRoot();
-  return {root, place + offset};
+  const auto [root, parentOffset] = parent->GetRoot();
+  return {root, parentOffset + offset};
 }
 
 Status clGetPlatformIDs(uint32_t capacity, ClPlatform** platforms, uint32_t* count) {
@@ -89,18 +91,22 @@ Status clGetDeviceInfo(ClDevice* asked, uint32_t item, size_t size, void* value,
       return Answer("1.0", size, value, sizeOut);
     case kDeviceL1Size:
       return Answer(kL1Size, size, value, sizeOut);
-    case kDeviceL1Alignment:
-      return Answer(uint32_t{64}, size, value, sizeOut);
+    case kDeviceL1Alignment: {
+      constexpr uint32_t kBytes = 64;
+      return Answer(kBytes, size, value, sizeOut);
+    }
     case kDeviceL2Size:
       return Answer(kL2Size, size, value, sizeOut);
-    case kDeviceBaseAddressAlignment:
-      return Answer(uint32_t{1024}, size, value, sizeOut);
+    case kDeviceBaseAddressAlignment: {
+      constexpr uint32_t kBits = 1024;
+      return Answer(kBits, size, value, sizeOut);
+    }
     default:
       return kInvalidValue;
   }
 }
 
-// The device is there as long as the library.
+// The device exists as long as the library, so nobody has to count its holders.
 Status clRetainDevice(ClDevice* asked) { return asked ? kSuccess : kInvalidHandle; }
 Status clReleaseDevice(ClDevice* asked) { return asked ? kSuccess : kInvalidHandle; }
 
@@ -134,7 +140,7 @@ Status clReleaseCommandQueue(ClQueue* queue) { return host::kipu::Release(queue)
 ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, void* host,
                             Status* status, const char* name) {
   return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {
-    if (!context || size == 0 || host) {  // nobody brings memory of their own
+    if (!context || size == 0 || host) {  // memory of the caller's own isn't supported
       result = context ? kInvalidValue : kInvalidHandle;
       return nullptr;
     }

@@ -1,5 +1,5 @@
-// What the handles of the runtime stand for. All but platform and device belong to whoever counts
-// as their holder.
+// The objects that callers of the runtime know by handles. As in OpenCL, an object counts its
+// holders, and is deleted when the last one releases it. Only platform and device always exist.
 #pragma once
 
 #include <atomic>
@@ -16,9 +16,10 @@ namespace quiren::host::kipu {
 
 inline constexpr char kRuntime[] = "kipu_runtime";
 
-// What OpenCL answers beside the codes in Runtime.h.
+// Status codes of OpenCL that Runtime.h doesn't list.
 inline constexpr quiren::kipu::StatusCode kOutOfMemory{-6}, kInvalidHandle{-38};
 
+// An object that counts its holders. The caller that creates it is the first one.
 class Counted {
  public:
   virtual ~Counted() = default;
@@ -35,7 +36,7 @@ template <class T>
 struct ReleaseCounted {
   void operator()(T* object) const { object->Release(); }
 };
-// A holder among the runtime's own objects.
+// A pointer by which an object of the runtime holds another one.
 template <class T>
 using Held = std::unique_ptr<T, ReleaseCounted<T>>;
 template <class T>
@@ -55,7 +56,9 @@ quiren::kipu::Status Release(T* object) {
   return object ? quiren::kipu::kSuccess : kInvalidHandle;
 }
 
-// Answers a question, of which the asker may only want to know the size. write(value) writes it.
+// Answers a caller's question about an object. `value` has room for `size` bytes, and write(value)
+// writes the answer there. `value` may be nullptr if the caller only wants the answer's size, in
+// `sizeOut`.
 template <class F>
 quiren::kipu::Status AnswerBy(F&& write, size_t answerSize, size_t size, void* value,
                               size_t* sizeOut) {
@@ -79,7 +82,8 @@ inline quiren::kipu::Status Answer(const std::string& text, size_t size, void* v
   return Answer(text.c_str(), text.size() + 1, size, value, sizeOut);
 }
 
-// Runs the body of an entry point that makes a handle, and leaves its status.
+// Runs the body of an entry point that creates an object. If the body returns nullptr without
+// setting a status, the status is kOutOfMemory.
 template <class T, class F>
 T* Make(quiren::kipu::Status* status, F&& body) {
   quiren::kipu::Status result = quiren::kipu::kSuccess;
@@ -95,20 +99,22 @@ namespace quiren::kipu {
 
 struct ClContext : host::kipu::Counted {};
 struct ClQueue : host::kipu::Counted {};
-struct ClEvent : host::kipu::Counted {};  // nothing here takes time: all are done
+struct ClEvent : host::kipu::Counted {};  // always done, since no call returns before its work is
 struct ClBatchGroup : host::kipu::Counted {};
 
 struct ClBuffer : host::kipu::Counted {
-  // Null when there is no memory. It has some only once somebody looks at it.
+  // Returns the buffer's memory, which is allocated on the first call. Returns nullptr if there is
+  // none.
   uint8_t* GetMemory();
-  // The buffer that a pattern knows it by, and where it lies in that one.
+  // Returns the buffer that becomes an argument of patterns, and this buffer's offset in there.
+  // That is the buffer itself, unless it was carved from another one without getting a name.
   std::pair<ClBuffer*, uint64_t> GetRoot();
   bool IsConstant() const { return !parent && flags == kConstantBuffer; }
 
   uint64_t flags = 0;
   uint32_t size = 0;
   std::string name;
-  host::kipu::Held<ClBuffer> parent;  // null unless it was carved
+  host::kipu::Held<ClBuffer> parent;  // the buffer that this one was carved from, or nullptr
   uint32_t offset = 0;                // in the parent
 
  private:
@@ -116,7 +122,7 @@ struct ClBuffer : host::kipu::Counted {
   HostMemory memory_;
 };
 
-// The rest, as the library exports it.
+// The entry points.
 #pragma GCC visibility push(default)
 #define CALLED(result, name, ...) extern "C" result name(__VA_ARGS__);
 #include "quiren/proprietary/kipu/RuntimeEntryPoints.def"

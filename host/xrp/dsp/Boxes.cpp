@@ -1,5 +1,6 @@
-// Operations on boxes. Their corners are halves, or eighths of a pixel in 16 bits; what else they
-// read has 8 bits then.
+// Operations on boxes, such as the regions of an object detector. Either corners, scores and deltas
+// have half precision, or corners are 16-bit integers in units of 1/8 pixel, and scores and deltas
+// have 8 bits. Classes and the numbers of images are always Int32.
 
 #include "host/xrp/dsp/Floats.h"
 #include "host/xrp/dsp/Operations.h"
@@ -7,9 +8,9 @@
 namespace quiren::host::xrp {
 namespace {
 
-constexpr double kCorner = 1.0 / 8;
+constexpr double kCornerUnit = 1.0 / 8;  // of a pixel, for corners that are integers
 
-// Calls f(type of corners, type of other numbers).
+// Calls f(corner, number), whose arguments have the type of corners and that of other numbers.
 template <class F>
 void WithTypes(uint8_t elementSize, F&& f) {
   Require(elementSize == 1 || elementSize == 2, "there are no such elements");
@@ -21,48 +22,56 @@ constexpr bool kIsHalf = std::is_same_v<T, Float16>;
 
 template <class Corner>
 void ReadCorners(Floats& operands, size_t slot, const Call& call, uint32_t rows, uint32_t columns) {
-  operands.Read<Corner>(slot, call, slot, {rows, columns}, 0, kIsHalf<Corner> ? 1 : kCorner);
+  operands.Read<Corner>(slot, call, slot, {rows, columns}, 0, kIsHalf<Corner> ? 1 : kCornerUnit);
 }
 template <class Corner>
 void WriteCorners(const Call& call, size_t slot, const Tensor& corners) {
-  Write<Corner>(call, slot, corners, 0, 1 / kCorner);
+  Write<Corner>(call, slot, corners, 0, 1 / kCornerUnit);
 }
 
-uint32_t CountCorners(uint32_t classes) {
+// Returns how many coordinates the corners of a box have if there is one box for each class.
+uint32_t CountCoordinates(uint32_t classes) {
   Require(classes <= std::numeric_limits<int32_t>::max() / 4, "it has too many classes");
   return 4 * classes;
 }
 
 }  // namespace
 
+// Moves and resizes boxes by deltas, which each class has for each box. Limits them to their
+// images.
 void TransformBoxes(const vpu::BoxTransformParams& params, const Call& call) {
-  const uint32_t boxes = params.tot_num_rois, corners = CountCorners(params.num_classes);
-  const int32_t *images = call.In<int32_t>(2, Count(boxes)), *end = images + boxes;
+  enum Input : size_t { kBoxes, kDeltas, kImageNumbers, kImageExtents, kInputs };
+  const uint32_t boxes = params.tot_num_rois, coordinates = CountCoordinates(params.num_classes);
+  const int32_t *images = call.In<int32_t>(kImageNumbers, Count(boxes)), *end = images + boxes;
   Require(std::all_of(images, end, [&](int64_t i) { return i >= 0 && i < params.batch; }),
           "a box lies on no image");
   WithTypes(params.elemSize, [&]<class Corner, class Delta>(Corner, Delta) {
     constexpr bool isHalf = kIsHalf<Delta>;
-    Floats operands(4);
-    ReadCorners<Corner>(operands, 0, call, boxes, 4);
-    operands.Read<Delta>(1, call, 1, {boxes, corners}, isHalf ? 0 : params.delta_zeroPt,
+    Floats operands(kInputs);
+    ReadCorners<Corner>(operands, kBoxes, call, boxes, 4);
+    operands.Read<Delta>(kDeltas, call, kDeltas, {boxes, coordinates},
+                         isHalf ? 0 : params.delta_zeroPt,
                          isHalf ? 1 : RightShifted(params.delta_scale, params.delta_shift));
-    operands.Read<int32_t>(2, call, 2, {boxes});
-    operands.Read<Corner>(3, call, 3, {params.batch, 2}, isHalf ? 0 : params.image_dims_zeroPt,
+    operands.Read<int32_t>(kImageNumbers, call, kImageNumbers, {boxes});
+    operands.Read<Corner>(kImageExtents, call, kImageExtents, {params.batch, 2},
+                          isHalf ? 0 : params.image_dims_zeroPt,
                           isHalf ? 1 : 1 / PowerOfTwo(params.image_dims_shift));
     Floats result(1);
-    result.Add(0, {boxes, corners});
+    result.Add(0, {boxes, coordinates});
     ComputeAll({Op::kBoxTransform}, operands.GetPointers(), result.GetPointers());
     WriteCorners<Corner>(call, 0, result[0]);
   });
 }
 
-// The number of boxes is found out here, and stored in the record.
+// Selects boxes by non-maximum suppression, and stores their number in the record.
 void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
+  enum Input : size_t { kScores, kBoxes, kImageNumbers, kInputs };
+  enum Output : int { kBestScores, kBestBoxes, kBestClasses, kBestImageNumbers, kOutputs };
   const uint32_t boxes = params.totNumRois, classes = params.numClasses;
   Require(params.roiDims == 4, "its boxes have no corners");
   WithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
     constexpr bool isHalf = kIsHalf<Score>;
-    // Scores are compared in the steps that they are stored in.
+    // Quantised scores and thresholds share a scale, so they are compared without it.
     const int32_t zeroPoint = isHalf ? 0 : params.inputZeroPoint;
     const kernels::Suppression suppression = {
         .kind = params.softNmsKernel,
@@ -73,60 +82,70 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
         .lowestReduced = isHalf ? params.F32_nmsThreshold : params.nmsThreshold - zeroPoint};
     Require(suppression.kind <= kernels::Suppression::kGaussian, "there is no such kernel");
 
-    Floats operands(3);
-    operands.Read<Score>(0, call, 0, {boxes, classes}, zeroPoint);
-    ReadCorners<Corner>(operands, 1, call, boxes, CountCorners(classes));
-    operands.Read<int32_t>(2, call, 2, {boxes});
-    const auto most = static_cast<uint32_t>(operands[0].Count());
-    Floats results(4);
-    for (const size_t i : {0, 2, 3}) results.Add(i, {most});
-    results.Add(1, {most, 4});
+    Floats operands(kInputs);
+    operands.Read<Score>(kScores, call, kScores, {boxes, classes}, zeroPoint);
+    ReadCorners<Corner>(operands, kBoxes, call, boxes, CountCoordinates(classes));
+    operands.Read<int32_t>(kImageNumbers, call, kImageNumbers, {boxes});
+
+    const auto maxCount = static_cast<uint32_t>(operands[kScores].Count());
+    Floats results(kOutputs);
+    for (const size_t i : {kBestScores, kBestClasses, kBestImageNumbers}) {
+      results.Add(i, {maxCount});
+    }
+    results.Add(kBestBoxes, {maxCount, 4});
     ComputeAll({Op::kBoxNms, {.suppression = suppression}}, operands.GetPointers(),
                results.GetPointers());
-    const auto* found = results[2].As<float>();  // classes, from 1 on
-    const auto count = static_cast<uint32_t>(std::find(found, found + most, 0) - found);
+    // Class 0 is the background, which is never selected. So the first 0 is behind the last box.
+    const auto* foundClasses = results[kBestClasses].As<float>();
+    const auto count =
+        static_cast<uint32_t>(std::find(foundClasses, foundClasses + maxCount, 0) - foundClasses);
 
-    // Behind the boxes come zeros, as far as there is room.
-    const size_t sizes[] = {sizeof(Score), 4 * sizeof(Corner), 4, 4};
-    size_t room = std::min(most, params.outNumRois);
-    for (size_t i = 0; i < 4; ++i) room = std::min(room, call.outputs[i].size() / sizes[i]);
+    // Write the boxes, and fill the rest of the outputs with zeros.
+    const size_t sizes[] = {sizeof(Score), 4 * sizeof(Corner), sizeof(int32_t), sizeof(int32_t)};
+    size_t room = std::min(maxCount, params.outNumRois);
+    for (size_t i = 0; i < kOutputs; ++i) room = std::min(room, call.outputs[i].size() / sizes[i]);
     Require(count <= room, "there are more boxes than there is room for", Code::kOutsideOfBuffer);
-    const auto cut = [&](size_t i) {
+    const auto cutToRoom = [&](size_t i) {
       Tensor tensor = results[i];
       tensor.shape[0] = static_cast<int32_t>(room);
       return tensor;
     };
-    Write<Score>(call, 0, cut(0), isHalf ? 0 : params.outputZeroPoint);
-    std::fill_n(call.Out<Score>(0, room) + count, room - count, Score{});
-    WriteCorners<Corner>(call, 1, cut(1));
-    Write<int32_t>(call, 2, cut(2));
-    Write<int32_t>(call, 3, cut(3));
+    Write<Score>(call, kBestScores, cutToRoom(kBestScores), isHalf ? 0 : params.outputZeroPoint);
+    std::fill_n(call.Out<Score>(kBestScores, room) + count, room - count, Score{});
+    WriteCorners<Corner>(call, kBestBoxes, cutToRoom(kBestBoxes));
+    Write<int32_t>(call, kBestClasses, cutToRoom(kBestClasses));
+    Write<int32_t>(call, kBestImageNumbers, cutToRoom(kBestImageNumbers));
+
     vpu::BoxNmsParams answer = params;
     answer.outNumRois = count;
     call.record.Set(answer);
   });
 }
 
+// Finds the highest value in each heat map. A box has a map for each keypoint.
 void FindKeypoints(const vpu::HeatmapParams& params, const Call& call) {
+  enum Input : size_t { kHeatmaps, kBoxes, kInputs };
+  enum Output : size_t { kScores, kPositions, kOutputs };
   const auto [points, columns, rows, boxes] = params.input;
   Require(params.output == vpu::Dims4{2, points, boxes, 1}, "its result has other extents");
   WithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
     constexpr bool isHalf = kIsHalf<Score>;
-    // The DSP multiplies where others divide by the width.
+    // The DSP multiplies by 1 / width, which the record holds. Check that it fits the extents.
     const double width =
         1.0 * params.oneByHeatmapSizeScale * columns / PowerOfTwo(params.oneByHeatmapSizeShift);
     Require(isHalf || std::abs(width - 1) < 1e-4, "it has another width");
-    Floats operands(2), results(2);
-    operands.Read<Score>(0, call, 0, {boxes, rows, columns, points},
+
+    Floats operands(kInputs), results(kOutputs);
+    operands.Read<Score>(kHeatmaps, call, kHeatmaps, {boxes, rows, columns, points},
                          isHalf ? 0 : params.heatMapZeroPt);
-    ReadCorners<Corner>(operands, 1, call, boxes, 4);
-    results.Add(0, {boxes, points});
-    results.Add(1, {boxes, points, 2});
+    ReadCorners<Corner>(operands, kBoxes, call, boxes, 4);
+    results.Add(kScores, {boxes, points});
+    results.Add(kPositions, {boxes, points, 2});
     ComputeAll({Op::kHeatmapMax, {.epsilon = params.fpRtol}}, operands.GetPointers(),
                results.GetPointers());
-    Write<Score>(call, 0, results[0], isHalf ? 0 : params.outScoreZeroPt,
+    Write<Score>(call, kScores, results[kScores], isHalf ? 0 : params.outScoreZeroPt,
                  isHalf ? 1 : LeftShifted(params.outScoreMultiplier, params.outScoreShift));
-    WriteCorners<Corner>(call, 1, results[1]);
+    WriteCorners<Corner>(call, kPositions, results[kPositions]);
   });
 }
 

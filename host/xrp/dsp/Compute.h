@@ -1,4 +1,5 @@
-// What the operations take from host/kernels/, and the numbers that their records are full of.
+// Helpers for operations: they run kernels of host/kernels/, and convert what records hold, such as
+// extents and factors, to what kernels take.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +18,8 @@ using kernels::Type;
 
 using enum vpu::DataCode;
 
-// Runs the kernel, on XNNPACK where that is faster; refuses what it refuses.
+// Runs a kernel, with XNNPACK where that is faster. Throws a Failure if the kernel doesn't take
+// these operands.
 void ComputeAll(const kernels::Operation& operation, kernels::Operands inputs,
                 kernels::Operands outputs);
 inline void Compute(const kernels::Operation& operation,
@@ -26,23 +28,26 @@ inline void Compute(const kernels::Operation& operation,
   ComputeAll(operation, kernels::Operands(inputs.begin(), inputs.size()), outputs);
 }
 
-// What a shift multiplies by.
+// Returns 2^shift. A shift beyond 1000, which only a faulty record has, counts as 1000.
 inline double PowerOfTwo(int32_t shift) {
-  constexpr int32_t kMost = 1000;  // beyond which nothing is left of a number
-  return std::ldexp(1, std::clamp(shift, -kMost, kMost));
+  constexpr int32_t kMaxShift = 1000;
+  return std::ldexp(1, std::clamp(shift, -kMaxShift, kMaxShift));
 }
-// A multiplier with 31 fractional bits, and how far it is shifted to the right or to the left.
+// Return the factor that a record holds as a multiplier with 31 fractional bits and a shift to the
+// right or to the left.
 inline double RightShifted(int32_t multiplier, int32_t shift) {
   return std::ldexp(multiplier, -31) / PowerOfTwo(shift);
 }
 inline double LeftShifted(int32_t multiplier, int32_t shift) {
   return std::ldexp(multiplier, -31) * PowerOfTwo(shift);
 }
-// The same for bytes that get another quantisation: the DSP shifts them 20 bits to the left first.
+// Returns the factor between the scales of two quantised 8-bit tensors. Here the DSP shifts numbers
+// 20 bits to the left before it multiplies them.
 inline double RequantisingFactor(int32_t multiplier, int32_t shift) {
   return RightShifted(multiplier, shift) * (1 << 20);
 }
 
+// Returns value + zeroPoint, rounded, and limited to the range from `low` to `high`.
 inline uint8_t ToByte(double value, int32_t zeroPoint, int32_t low = 0, int32_t high = 255) {
   Require(zeroPoint >= 0 && zeroPoint <= 255, "a zero point is no byte");
   const int32_t byte = kernels::Round<uint8_t>(value, zeroPoint);
@@ -53,7 +58,7 @@ inline vpu::Dims4 WithBatch(const vpu::Dims3& dims, uint32_t batch) {
   return {dims.d, dims.w, dims.h, batch};
 }
 
-// Outermost first.
+// Returns the extents in the order of kernels: batch, rows, columns, channels.
 inline kernels::Shape ToShape(const vpu::Dims4& dims) {
   kernels::Shape shape;
   for (const uint32_t extent : {dims.n, dims.h, dims.w, dims.d}) {
@@ -63,13 +68,13 @@ inline kernels::Shape ToShape(const vpu::Dims4& dims) {
   return shape;
 }
 
-// Records count dimensions from the innermost one.
+// Returns the axis as kernels count it, from the batch on. Records count from the channels on.
 inline int32_t ToAxis(uint32_t fromInnermost) {
   Require(fromInnermost < 4, "there is no such axis");
   return 3 - static_cast<int32_t>(fromInnermost);
 }
 
-// A buffer as a tensor of bytes, or of another type.
+// Return the input or output in a slot as a tensor.
 inline Tensor In(const Call& call, size_t slot, const vpu::Dims4& dims, Type type = Type::kUInt8) {
   const void* data = call.In(slot, Count(dims), SizeOf(type));
   return {type, ToShape(dims), const_cast<void*>(data)};
@@ -78,7 +83,7 @@ inline Tensor Out(const Call& call, size_t slot, const vpu::Dims4& dims, Type ty
   return {type, ToShape(dims), call.Out(slot, Count(dims), SizeOf(type))};
 }
 
-// What the record lets through of the result.
+// Sets the bounds to which a kernel clamps its result. Those of the record include the zero point.
 template <class Params>
 void SetBounds(const Params& params, kernels::Attributes& attributes) {
   Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
@@ -87,7 +92,7 @@ void SetBounds(const Params& params, kernels::Attributes& attributes) {
   attributes.high = static_cast<float>(params.reluMax - zeroPoint);
 }
 
-// Writes f(byte) for each byte of a buffer.
+// Writes f(byte) to the first output for each of the `count` bytes of the first input.
 template <class F>
 void MapBytes(const Call& call, uint64_t count, F&& f) {
   const uint8_t* x = call.In(0, count);

@@ -26,7 +26,7 @@ void Dequantize(const vpu::DequantizeParams& params, const Call& call) {
   Compute({Op::kConvert}, {&x}, Out(call, 0, params.input, Type::kFloat16));
 }
 
-// The same numbers around another zero point.
+// Converts between signed and unsigned 8-bit integers, whose zero points differ by 128.
 void ConvertType(const vpu::TypeConvertParams& params, const Call& call) {
   const auto isByte = [](int32_t type) { return type == kDataUInt8 || type == kDataInt8; };
   Require(isByte(params.inDataType) && isByte(params.outDataType) &&

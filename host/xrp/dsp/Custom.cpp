@@ -1,4 +1,4 @@
-// The DSP's programs for operations of plug-ins.
+// The programs that the DSP runs for operations of plug-ins.
 
 #include <algorithm>
 #include <string_view>
@@ -41,6 +41,7 @@ void SubtractProduct(const SubtractProductParams& params, const Call& call) {
   }
 }
 
+// Returns the number by which records name the operation of a plug-in.
 constexpr uint32_t Hash(std::string_view name, std::string_view vendor) {
   uint32_t hash = 5381;
   for (std::string_view text : {name, vendor}) {
@@ -52,7 +53,7 @@ static_assert(Hash("conv", "acme") == 0x42CE99B1);
 
 template <auto function>
 void RunProgram(const Call& call) {
-  RunWith(function, call, call.record.params + offsetof(vpu::CustomOperation, params));
+  RunWithParams(function, call, call.record.params + offsetof(vpu::CustomOperation, params));
 }
 
 struct Program {

@@ -10,7 +10,8 @@ namespace {
 
 using vpu::Dims4;
 
-// Calls f(element of a, element of b, element of y) for every element of y. An extent of 1 repeats.
+// Calls f(i, j, k) for each element k of y, where i and j are the elements of a and b that belong
+// to it. An operand is broadcast along the axes on which its extent is 1.
 template <class F>
 void ForEachPair(const Dims4& a, const Dims4& b, const Dims4& y, F&& f) {
   const kernels::Shape shapes[] = {ToShape(a), ToShape(b), ToShape(y)};
@@ -33,6 +34,7 @@ void ForEachPair(const Dims4& a, const Dims4& b, const Dims4& y, F&& f) {
   });
 }
 
+// The field `type` of the record. Names with Halves are for half precision, the others for 8 bits.
 enum ElementwiseType : uint8_t {
   kMultiply = 0,
   kAdd = 1,
@@ -69,22 +71,25 @@ void CombineBytes(const vpu::ElementwiseParams& params, const Call& call) {
   const uint8_t* b = call.In(1, Count(dimsB));
   uint8_t* y = call.Out(0, Count(dims));
 
-  // Everything that is known of a byte before it meets another one.
+  // Tabulate the number that each byte of an operand stands for, in the scale of the result.
+  // Products and quotients are scaled once, by the table of a.
   const bool isProduct = params.type == kMultiply || params.type == kDivide;
-  const int sign = params.type <= kSubtract ? 1 : -1;  // with which a zero point is stored
+  const int zeroPointSign = params.type <= kSubtract ? 1 : -1;  // some records hold -(zero point)
   const double outputFactor = params.type == kDivide
                                   ? LeftShifted(params.multiplierOut, params.shiftOut)
                                   : RightShifted(params.multiplierOut, params.shiftOut);
-  const double common = outputFactor * PowerOfTwo(params.leftShift);
-  const double factorA =
-      isProduct ? outputFactor : RightShifted(params.multiplierInpA, params.shiftInpA) * common;
+  const double commonFactor = outputFactor * PowerOfTwo(params.leftShift);
+  const double factorA = isProduct
+                             ? outputFactor
+                             : RightShifted(params.multiplierInpA, params.shiftInpA) * commonFactor;
   const double factorB =
-      isProduct ? 1 : RightShifted(params.multiplierInpB, params.shiftInpB) * common;
+      isProduct ? 1 : RightShifted(params.multiplierInpB, params.shiftInpB) * commonFactor;
   double valuesA[256], valuesB[256];
   for (int byte = 0; byte < 256; ++byte) {
-    valuesA[byte] = (byte + sign * params.zeroPtInputA) * factorA;
-    valuesB[byte] = (byte + sign * params.zeroPtInputB) * factorB;
+    valuesA[byte] = (byte + zeroPointSign * params.zeroPtInputA) * factorA;
+    valuesB[byte] = (byte + zeroPointSign * params.zeroPtInputB) * factorB;
   }
+
   const auto combine = [&](auto function) {
     ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
       y[k] = ToByte(function(valuesA[a[i]], valuesB[b[j]]), params.zeroPtOutput, params.minVal,
@@ -125,21 +130,24 @@ void CompareElements(const vpu::CompareParams& params, const Call& call) {
   const T* a = call.In<T>(0, Count(dimsA));
   const T* b = call.In<T>(1, Count(dimsB));
   uint8_t* y = call.Out(0, Count(dims));
-  // The stored zero point is a byte, whatever the elements are.
+  // Records hold the zero point of signed elements as an unsigned byte.
   const auto zeroA = static_cast<T>(params.zeroPtInputA),
              zeroB = static_cast<T>(params.zeroPtInputB);
   const double factorA = RightShifted(params.multiplierInpA, params.shiftInpA);
   const double factorB = RightShifted(params.multiplierInpB, params.shiftInpB);
-  // The scales of bytes are floats: the same number in two of them differs in its last digits.
+  // The factors of 8-bit operands are rounded, so that equal numbers in two scales can differ a
+  // little.
   constexpr double kTolerance = sizeof(T) == 1 ? 0x1p-22 : 0;
   const auto compare = [&](auto function) {
     ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
       const double x = (1.0 * a[i] - zeroA) * factorA, z = (1.0 * b[j] - zeroB) * factorB;
       const double margin = kTolerance * std::abs(x);
-      // Without a branch: which numbers are equal, nobody can predict.
-      y[k] = function((x - z > margin) - (x - z < -margin), 0);
+      // 1, 0 or -1. A branch would be slower, as the processor can't predict it.
+      const int order = (x - z > margin) - (x - z < -margin);
+      y[k] = function(order, 0);
     });
   };
+  // Each comparison has two codes, of which the second is for operands that are broadcast.
   switch (params.eltOpType / 2) {
     case 0:
       return compare([](double x, double z) { return x > z; });
@@ -169,10 +177,12 @@ void Select(const vpu::SelectParams& params, const Call& call) {
   const Dims4 dims = WithBatch(params.input, params.batch);
   const Tensor condition = In(call, 0, dims, Type::kBool);
   Tensor a = In(call, 1, dims), b = In(call, 2, dims), y = Out(call, 0, dims);
-  const double common =
+  const double commonFactor =
       RightShifted(params.multiplierOut, params.shiftOut) * PowerOfTwo(params.leftShift);
-  a.scale = static_cast<float>(RightShifted(params.multiplierInpA, params.shiftInpA) * common);
-  b.scale = static_cast<float>(RightShifted(params.multiplierInpB, params.shiftInpB) * common);
+  a.scale =
+      static_cast<float>(RightShifted(params.multiplierInpA, params.shiftInpA) * commonFactor);
+  b.scale =
+      static_cast<float>(RightShifted(params.multiplierInpB, params.shiftInpB) * commonFactor);
   a.zeroPoint = params.zeroPtInpA;
   b.zeroPoint = params.zeroPtInpB;
   y.zeroPoint = params.zeroPtOut;

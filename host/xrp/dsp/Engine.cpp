@@ -18,6 +18,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr char kName[] = "vpu";
 
+// Runs the operations of a command, one after the other. The command can also ask which operations
+// the DSP has.
 class RecordsJob : public soc::Job {
  public:
   RecordsJob(const Request& request, const soc::Memory& memory, std::span<uint8_t> records,
@@ -43,6 +45,9 @@ class RecordsJob : public soc::Job {
       default:
         break;
     }
+
+    // If the output has room for them, the cycles of each operation follow the outcome. A cycle
+    // here is a nanosecond.
     const bool hasCycles = output_.size() >= sizeof(Outcome) + Count() * sizeof(uint32_t);
     Outcome outcome = {.cyclesOffset = sizeof(Outcome), .cyclesStride = sizeof(uint32_t)};
     for (size_t i = 0; i < Count(); ++i) {
@@ -68,6 +73,7 @@ class RecordsJob : public soc::Job {
     };
     const Operation* operation = FindOperation(record.opType);
     if (!operation) return fail(Code::kMissingOperation, "there is no such operation");
+
     try {
       Call call = {record, {}, {}};
       for (size_t slot = 0; slot < vpu::kSlots; ++slot) {
@@ -79,7 +85,7 @@ class RecordsJob : public soc::Job {
       return Code::kDone;
     } catch (const Failure& failure) {
       return fail(failure.code, failure.what());
-    } catch (const std::exception& error) {  // out of memory
+    } catch (const std::exception& error) {  // such as std::bad_alloc
       return fail(Code::kInvalidArgument, error.what());
     }
   }
@@ -93,19 +99,22 @@ class RecordsJob : public soc::Job {
     std::memcpy(&records_[i * sizeof record], &record, sizeof record);
   }
 
-  // As the table says now. A buffer whose memory is gone has none.
+  // Returns the memory that the table currently gives for a buffer number, or an empty span if
+  // there is none.
   std::span<uint8_t> GetBuffer(uint16_t index) const {
     if (index >= request_.bufferCount) return {};
     BufferEntry entry;
-    const uint64_t place = request_.buffers + uint64_t{index} * sizeof entry;
-    const uint8_t* stored = memory_.At(static_cast<uint32_t>(place), sizeof entry);
-    if (place > ~0u || !stored) return {};
+    const uint64_t address = request_.buffers + uint64_t{index} * sizeof entry;
+    const uint8_t* stored = memory_.At(static_cast<uint32_t>(address), sizeof entry);
+    if (address > ~0u || !stored) return {};
     std::memcpy(&entry, stored, sizeof entry);
     uint8_t* data = entry.size > 0 ? memory_.At(entry.address, entry.size) : nullptr;
     return {data, data ? entry.size : 0};
   }
 
+  // Answers which memory and which versions the DSP has, and how large its records are.
   Code DescribeAlgorithms() {
+    constexpr uint32_t kVersion = 21450301;  // the one that the compiler asks for
     vpu::xrp::AlgorithmInfo info;
     if (output_.size() < sizeof info) return Code::kOutsideOfBuffer;
     info.format = 9;
@@ -114,7 +123,7 @@ class RecordsJob : public soc::Job {
     info.bankCount = 2;
     info.banksAreContiguous = 1;
     info.freeBytes[0] = info.freeBytes[1] = 1 << 20;
-    info.version = info.lowestCompilerVersion = 21450301;
+    info.version = info.lowestCompilerVersion = kVersion;
     info.operationSize = sizeof(CommandRecord);
     info.parameterSize = vpu::kParameterBytes;
     info.inputCount = info.outputCount = vpu::kSlots;
@@ -122,7 +131,8 @@ class RecordsJob : public soc::Job {
     return Code::kDone;
   }
 
-  // Writes the versions into the questions.
+  // Answers which versions of operations the DSP has. Each record asks for an operation, and gets
+  // its version written into it.
   Code DescribeOperations() {
     Code code = Code::kDone;
     for (size_t i = 0; i < Count(); ++i) {
@@ -142,6 +152,7 @@ class RecordsJob : public soc::Job {
   std::span<uint8_t> records_, output_;
 };
 
+// For a core that has nothing to do.
 struct IdleJob : soc::Job {
   State Run() override { return State::kDone; }
 };

@@ -8,6 +8,7 @@ namespace {
 
 constexpr uint64_t Align(uint64_t count, uint64_t unit) { return (count + unit - 1) / unit * unit; }
 
+// Reads a filter from front to back. A tap is a weight of an output: its row, column and input.
 class Reader {
  public:
   Reader(const FilterShape& shape, std::span<const uint8_t> stored)
@@ -19,16 +20,17 @@ class Reader {
   }
 
   Filter Read() {
-    const uint64_t perGroup = shape_.outputs / shape_.groups;
-    for (uint64_t group = 0; group < shape_.outputs; group += perGroup) {
-      for (uint64_t i = 0; i < perGroup; i += shape_.tile) {
-        ReadTile(group + i, std::min<uint64_t>(shape_.tile, perGroup - i));
+    const uint64_t groupSize = shape_.outputs / shape_.groups;
+    for (uint64_t group = 0; group < shape_.outputs; group += groupSize) {
+      for (uint64_t i = 0; i < groupSize; i += shape_.tile) {
+        ReadTile(group + i, std::min<uint64_t>(shape_.tile, groupSize - i));
       }
     }
     return std::move(filter_);
   }
 
  private:
+  // Returns the next `count` bytes, and moves behind them.
   const uint8_t* Take(uint64_t count) {
     Require(count <= stored_.size() - std::min<uint64_t>(next_, stored_.size()),
             "the filter is too small", Code::kOutsideOfBuffer);
@@ -39,8 +41,8 @@ class Reader {
   uint64_t GetTap(uint64_t row, uint64_t column, uint64_t input) const {
     return (row * shape_.width + column) * shape_.inputs + input;
   }
-  // The next `count` bytes are what so many outputs have at this place.
-  void ReadPlace(uint64_t first, uint64_t count, uint64_t tap) {
+  // Reads the weights that `count` outputs, from `first` on, have for a tap.
+  void ReadTap(uint64_t first, uint64_t count, uint64_t tap) {
     const uint8_t* from = Take(count);
     const uint64_t step = shape_.isDepthwise ? 1 : taps_;
     uint8_t* to =
@@ -48,6 +50,7 @@ class Reader {
     for (uint64_t i = 0; i < count; ++i) to[i * step] = from[i];
   }
 
+  // Reads a tile with the outputs from `first` on.
   void ReadTile(uint64_t first, uint64_t count) {
     switch (shape_.layout) {
       case FilterLayout::kPlain:
@@ -60,7 +63,7 @@ class Reader {
           for (uint64_t input = 0; input < shape_.inputs; ++input) {
             for (uint64_t row = 0; row < shape_.height; ++row) {
               for (uint64_t column = 0; column < shape_.width; ++column) {
-                ReadPlace(i, 1, GetTap(row, column, input));
+                ReadTap(i, 1, GetTap(row, column, input));
               }
             }
           }
@@ -69,7 +72,7 @@ class Reader {
       case FilterLayout::kTiles:
       case FilterLayout::kDenseTiles:
         for (uint64_t tap = 0; tap < taps_; ++tap) {
-          ReadPlace(first, count, tap);
+          ReadTap(first, count, tap);
           if (shape_.layout == FilterLayout::kTiles) next_ += Align(count, 64) - count;
         }
         break;
@@ -77,7 +80,7 @@ class Reader {
         for (uint64_t input = 0; input < shape_.inputs; ++input) {
           for (uint64_t column = 0; column < shape_.width; ++column) {
             for (uint64_t row = 0; row < shape_.height; ++row) {
-              ReadPlace(first, count, GetTap(row, column, input));
+              ReadTap(first, count, GetTap(row, column, input));
               next_ += shape_.tile - count;
             }
           }
@@ -88,38 +91,39 @@ class Reader {
           ReadHalves(first + i, std::min<uint64_t>(64, count - i));
         }
         break;
-      case FilterLayout::kTurned:
-        ReadTurned(first, count);
+      case FilterLayout::kReversed:
+        ReadReversed(first, count);
         break;
     }
   }
 
   void ReadHalves(uint64_t first, uint64_t count) {
-    const uint64_t row = shape_.width * uint64_t{shape_.inputs};
-    const uint64_t rowSize = Align(row, 4), size = Align(rowSize * shape_.height, 8);
+    // Rows are padded to a multiple of 4 taps, and all rows together to a multiple of 8.
+    const uint64_t rowTaps = shape_.width * uint64_t{shape_.inputs};
+    const uint64_t paddedRow = Align(rowTaps, 4), allTaps = Align(paddedRow * shape_.height, 8);
     for (const uint64_t half : {0, 1}) {
-      for (uint64_t i = 0; i < shape_.height; ++i) {
-        for (uint64_t place = 0; place < rowSize; ++place) {
-          if (place / 2 % 2 != half) continue;
-          if (place < row) {
-            ReadPlace(first, count, i * row + place);
+      for (uint64_t row = 0; row < shape_.height; ++row) {
+        for (uint64_t tap = 0; tap < paddedRow; ++tap) {
+          if (tap / 2 % 2 != half) continue;
+          if (tap < rowTaps) {
+            ReadTap(first, count, row * rowTaps + tap);
           } else {
             next_ += count;
           }
         }
       }
-      next_ += (size - rowSize * shape_.height) / 2 * count;
+      next_ += (allTaps - paddedRow * shape_.height) / 2 * count;
     }
   }
 
-  void ReadTurned(uint64_t first, uint64_t count) {
+  void ReadReversed(uint64_t first, uint64_t count) {
     for (uint64_t i = first; i < first + count; ++i) {
       for (uint64_t pixel = taps_ / shape_.inputs; pixel-- > 0;) {
         std::copy_n(Take(shape_.inputs), shape_.inputs,
                     &filter_.weights[i * taps_ + pixel * shape_.inputs]);
       }
     }
-    next_ += Align(count * taps_, 4) - count * taps_;
+    next_ += Align(count * taps_, 4) - count * taps_;  // padding
     for (uint64_t row = 0; row < shape_.tableRows; ++row) {
       const size_t size = count * sizeof(int32_t);
       std::memcpy(&filter_.table[row * shape_.outputs + first], Take(size), size);
@@ -128,8 +132,8 @@ class Reader {
 
   const FilterShape& shape_;
   std::span<const uint8_t> stored_;
-  uint64_t taps_;
-  uint64_t next_ = 0;
+  uint64_t taps_;      // of each output
+  uint64_t next_ = 0;  // offset of the next byte to read
   Filter filter_;
 };
 
@@ -137,7 +141,8 @@ class Reader {
 
 Filter ReadFilter(const FilterShape& shape, std::span<const uint8_t> stored) {
   Require(shape.groups > 0 && shape.outputs % shape.groups == 0, "its groups have no equal share");
-  // No layout takes less, so that nothing can overflow from here on.
+  // All layouts have at least a byte for each weight. So this also keeps later products from
+  // overflowing.
   Require(Count(shape.outputs, shape.height, shape.width, shape.inputs) <= stored.size(),
           "the filter is too small", Code::kOutsideOfBuffer);
   return Reader(shape, stored).Read();

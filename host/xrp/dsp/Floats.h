@@ -1,4 +1,5 @@
-// For kernels that compute with floats alone, whatever the DSP's buffers hold.
+// Helpers for operations whose kernel takes 32-bit floats only. They convert the DSP's buffers from
+// and to floats.
 #pragma once
 
 #include <utility>
@@ -8,41 +9,42 @@
 
 namespace quiren::host::xrp {
 
-// The operands or the results of a kernel, by their place in its list. Nobody else bounds their
-// sizes: read what has a size out of the record before anything that is made of the same extents.
+// The operands or the results of a kernel, by their index in its list. Extents from a faulty record
+// can be huge. Read fails if an input hasn't so many elements, but Add allocates what it is asked
+// for. So call Read first for inputs that have the same extents.
 class Floats {
  public:
   explicit Floats(size_t count) : tensors_(count), values_(count) {}
 
-  // Zeros.
-  Tensor& Add(size_t place, std::initializer_list<uint32_t> extents) {
+  // Adds a tensor of zeros.
+  Tensor& Add(size_t index, std::initializer_list<uint32_t> extents) {
     kernels::Shape shape;
     for (const uint32_t extent : extents) {
       Require(extent <= std::numeric_limits<int32_t>::max(), "an extent is too large");
       shape.Append(static_cast<int32_t>(extent));
     }
-    values_[place].resize(shape.Count());
-    return tensors_[place] = {Type::kFloat32, shape, values_[place].data()};
+    values_[index].resize(shape.Count());
+    return tensors_[index] = {Type::kFloat32, shape, values_[index].data()};
   }
 
-  // (number - zeroPoint) * factor for every number of an input slot.
+  // Adds a tensor with (number - zeroPoint) * factor for each number in an input slot.
   template <class T>
-  const Tensor& Read(size_t place, const Call& call, size_t slot,
+  const Tensor& Read(size_t index, const Call& call, size_t slot,
                      std::initializer_list<uint32_t> extents, int32_t zeroPoint = 0,
                      double factor = 1) {
     uint64_t count = 1;
     for (const uint32_t extent : extents) count = Count(count, extent);
     const T* numbers = call.In<T>(slot, count);
-    Tensor& tensor = Add(place, extents);
+    Tensor& tensor = Add(index, extents);
     std::transform(numbers, numbers + count, tensor.As<float>(), [&](T number) {
       return static_cast<float>((1.0 * static_cast<float>(number) - zeroPoint) * factor);
     });
     return tensor;
   }
 
-  const Tensor& operator[](size_t place) const { return tensors_[place]; }
+  const Tensor& operator[](size_t index) const { return tensors_[index]; }
 
-  // As kernels take them: null where there is none.
+  // Returns the tensors in the form that kernels take: nullptr for those that haven't been added.
   std::vector<const Tensor*> GetPointers() const {
     std::vector<const Tensor*> pointers;
     for (const Tensor& tensor : tensors_) pointers.push_back(tensor.data ? &tensor : nullptr);
@@ -54,10 +56,11 @@ class Floats {
   std::vector<std::vector<float>> values_;
 };
 
-// Writes number * steps + zeroPoint to an output slot, rounded to what T holds.
+// Writes number * factor + zeroPoint to an output slot, rounded to the type T. Half precision takes
+// neither factor nor zero point.
 template <class T>
 void Write(const Call& call, size_t slot, const Tensor& numbers, int32_t zeroPoint = 0,
-           double steps = 1) {
+           double factor = 1) {
   if constexpr (std::is_integral_v<T>) {
     Require(std::in_range<T>(zeroPoint), "its zero point is out of range");
   }
@@ -67,7 +70,7 @@ void Write(const Call& call, size_t slot, const Tensor& numbers, int32_t zeroPoi
     if constexpr (std::is_same_v<T, Float16>) {
       return Float16(number);
     } else {
-      return kernels::Round<T>(number * steps, zeroPoint);
+      return kernels::Round<T>(number * factor, zeroPoint);
     }
   });
 }

@@ -1,4 +1,4 @@
-// What moves bytes without computing anything from them.
+// Operations that move elements. Some can also convert them to another scale and zero point.
 
 #include <cstring>
 
@@ -12,8 +12,8 @@ vpu::Dims4 ToDims(const uint16_t (&extents)[4]) {
   return {extents[0], extents[1], extents[2], extents[3]};
 }
 
-// The same with another extent along one dimension, which is counted from the innermost one.
-vpu::Dims4 Replace(const vpu::Dims4& dims, size_t fromInnermost, uint32_t extent) {
+// Returns `dims` with another extent along one dimension, which is counted from the innermost one.
+vpu::Dims4 ReplaceExtent(const vpu::Dims4& dims, size_t fromInnermost, uint32_t extent) {
   uint32_t extents[] = {dims.d, dims.w, dims.h, dims.n};
   extents[fromInnermost] = extent;
   return {extents[0], extents[1], extents[2], extents[3]};
@@ -24,33 +24,37 @@ vpu::Dims4 Replace(const vpu::Dims4& dims, size_t fromInnermost, uint32_t extent
 void Concat(const vpu::ConcatParams& params, const Call& call) {
   const uint32_t axis = ToAxis(params.axis);
   const kernels::Shape shape = ToShape(ToDims(params.output));
+  // A row is what the result holds for each position on the axes before `axis`: a part of each
+  // input.
   const uint64_t rows = shape.Count(0, axis), stride = shape.Count(axis + 1, shape.rank());
-  const uint64_t pitch = stride * shape[axis];
+  const uint64_t rowSize = stride * shape[axis];
   uint8_t* y = call.Out(0, Count(ToDims(params.output)));
   Require(params.numInputs >= 1 && params.numInputs <= std::size(params.input),
           "a record has room for six inputs");
-  uint64_t begin = 0;
+  uint64_t begin = 0;  // of the current input's part
   for (size_t i = 0; i < params.numInputs; ++i) {
-    const uint64_t length = params.input[i] * stride;
+    const uint64_t partSize = params.input[i] * stride;
     const uint8_t* x = call.In(i, Count(uint32_t{params.input[i]}) * stride * rows);
-    Require(begin + length <= pitch, "the inputs are larger than the result");
+    Require(begin + partSize <= rowSize, "the inputs are larger than the result");
+
+    // An input can have another scale and zero point than the result.
     uint8_t table[256];
     const double factor = RequantisingFactor(params.multiplierInp[i], params.shiftInp[i]);
     for (int byte = 0; byte < 256; ++byte) {
       table[byte] = ToByte((byte - params.zeroPtInput[i]) * factor, params.zeroPtOutput, params.Min,
                            params.Max);
     }
-    for (uint64_t row = 0; row < rows; ++row, x += length) {
-      uint8_t* to = y + row * pitch + begin;
+    for (uint64_t row = 0; row < rows; ++row, x += partSize) {
+      uint8_t* to = y + row * rowSize + begin;
       if (params.reQuantFlags[i]) {
-        std::transform(x, x + length, to, [&](uint8_t byte) { return table[byte]; });
+        std::transform(x, x + partSize, to, [&](uint8_t byte) { return table[byte]; });
       } else {
-        std::memmove(to, x, length);
+        std::memmove(to, x, partSize);
       }
     }
-    begin += length;
+    begin += partSize;
   }
-  Require(begin == pitch, "the inputs are smaller than the result");
+  Require(begin == rowSize, "the inputs are smaller than the result");
 }
 
 void Reshape(const vpu::ConcatParams& params, const Call& call) {
@@ -58,7 +62,7 @@ void Reshape(const vpu::ConcatParams& params, const Call& call) {
   std::memmove(call.Out(0, count), call.In(0, count), count);
 }
 
-// The record's `output` is what the input has.
+// For this operation, the field `output` holds the extents of the input.
 void Pad(const vpu::ConcatParams& params, const Call& call) {
   vpu::Dims4 dims = ToDims(params.output);
   const Tensor x = In(call, 0, dims);
@@ -104,14 +108,15 @@ void Gather(const vpu::GatherParams& params, const Call& call) {
     Require(index >= 0 && index < x.shape[axis], "an index lies outside of the input");
   }
   Compute({Op::kGather, {.axis = axis}}, {&x, &indexes},
-          Out(call, 0, Replace(dims, params.axis, params.inIndexSize)));
+          Out(call, 0, ReplaceExtent(dims, params.axis, params.inIndexSize)));
 }
 
 void Slice(const vpu::SliceParams& params, const Call& call) {
   const Tensor x = In(call, 0, WithBatch(params.input, params.batchIn));
   kernels::Attributes attributes;
   for (size_t i = 4; i-- > 0;) {
-    Require(params.begins[i] >= 0, "it begins before its input");  // not counted from the end
+    // A negative number doesn't count from the end here.
+    Require(params.begins[i] >= 0, "it begins before its input");
     attributes.dimensions.push_back(params.begins[i]);
     attributes.steps.push_back(params.strides[i]);
   }
@@ -126,7 +131,7 @@ void Split(const vpu::SplitParams& params, const Call& call) {
   Require(params.numOutputs <= std::size(params.output), "a record has room for six results");
   kernels::Attributes part{.dimensions = {0, 0, 0, 0}, .steps = {1, 1, 1, 1}};
   for (size_t i = 0; i < params.numOutputs; ++i) {
-    const Tensor y = Out(call, i, Replace(dims, params.axis, params.output[i]));
+    const Tensor y = Out(call, i, ReplaceExtent(dims, params.axis, params.output[i]));
     Compute({Op::kStridedSlice, part}, {&x}, y);
     part.dimensions[axis] += y.shape[axis];
   }
@@ -151,11 +156,11 @@ void Tile(const vpu::TileParams& params, const Call& call) {
 
 void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call) {
   Tensor x = In(call, 0, params.input), y = Out(call, 0, params.output);
-  x.zeroPoint = y.zeroPoint = params.zeroPtInput;  // what the padding is filled with
+  x.zeroPoint = y.zeroPoint = params.zeroPtInput;  // also the value of the padding
   const kernels::Padding padding = {params.input_pad_low[1], params.input_pad_high[1],
                                     params.input_pad_low[0], params.input_pad_high[0]};
-  const auto covers = [](uint64_t blocks, uint64_t block, uint64_t extent, int32_t around) {
-    return blocks * block == extent + static_cast<uint32_t>(around);
+  const auto covers = [](uint64_t blocks, uint64_t blockSize, uint64_t extent, int32_t padded) {
+    return blocks * blockSize == extent + static_cast<uint32_t>(padded);
   };
   Require(
       covers(params.output.w, params.blockSizeW, params.input.w, padding.left + padding.right) &&
@@ -166,7 +171,8 @@ void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call) {
   Compute({Op::kSpaceToBatch, {.padding = padding, .block = block}}, {&x}, y);
 }
 
-// Slot 0 holds the shape, which the record repeats.
+// The first input is the shape of the result, which is also in the record. The second one is the
+// value.
 void Fill(const vpu::FillParams& params, const Call& call) {
   const Type type = params.elementSize == 1   ? Type::kUInt8
                     : params.elementSize == 2 ? Type::kFloat16

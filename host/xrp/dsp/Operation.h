@@ -1,4 +1,4 @@
-// What the operations of the vision DSP have in common.
+// What an operation of the vision DSP gets, and how it reports errors.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace quiren::host::xrp {
 
-// The DSP's answers; the devices have a text for each.
+// The answers of the DSP. Quiren's device for it logs a text for each of them.
 enum class Code : uint32_t {
   kDone = 0,
   kInputAlignment = 1,
@@ -24,18 +24,20 @@ enum class Code : uint32_t {
   kOtherVersion = 22,
 };
 
-// Ends an operation, and the run with it.
+// Thrown by an operation that fails. The command ends with the answer `code`.
 struct Failure : std::runtime_error {
   Failure(Code answer, const char* reason) : std::runtime_error(reason), code(answer) {}
   Code code;
 };
 
+// Throws a Failure unless `holds`. `reason` says what is wrong.
 inline void Require(bool holds, const char* reason, Code code = Code::kInvalidArgument) {
   if (!holds) throw Failure(code, reason);
 }
 
-// The elements of a tensor or a tile. Extents come out of records: the largest number stands for
-// what has no room anywhere, and there is something in every tensor.
+// Returns the number of elements of a tensor or a tile. Since the extents come from records, they
+// can be anything: fails if one is 0, and returns the largest number, which no buffer has room for,
+// if the product overflows.
 template <std::integral... Extents>
 uint64_t Count(Extents... extents) {
   uint64_t count = 1;
@@ -50,12 +52,14 @@ inline uint64_t Count(const vpu::Dims3& dims, uint32_t batch = 1) {
 }
 inline uint64_t Count(const vpu::Dims4& dims) { return Count(dims.d, dims.w, dims.h, dims.n); }
 
-// One record with the memory of its buffers. A slot without a buffer is one without bytes.
+// A call of an operation: its record, and the memory of its inputs and outputs by slot. A slot
+// without a buffer has an empty span.
 struct Call {
-  vpu::CommandRecord& record;  // what an operation changes is stored
+  vpu::CommandRecord& record;  // written back after the call, with what the operation changes
   std::array<std::span<uint8_t>, vpu::kSlots> inputs, outputs;
 
-  // The first `count` elements of a buffer, which has them.
+  // Return the memory of an input or output. Fail unless it has room for `count` elements, and is
+  // aligned for them.
   const void* In(size_t slot, uint64_t count, size_t elementSize) const {
     return Get(inputs[slot], count, elementSize, Code::kInputAlignment);
   }
@@ -80,16 +84,20 @@ struct Call {
   }
 };
 
-using Function = void (*)(const Call&);
+using Function = void (*)(const Call&);  // runs an operation
 
+// Calls function(params, call). `params` are the bytes of the operation's parameters.
 template <class Params>
-void RunWith(void (*function)(const Params&, const Call&), const Call& call, const void* params) {
+void RunWithParams(void (*function)(const Params&, const Call&), const Call& call,
+                   const void* params) {
   Params copy;
   std::memcpy(&copy, params, sizeof copy);
   if constexpr (requires { copy.structSize; }) {
     Require(copy.structSize == sizeof copy, "its record has another size");
   }
-  // How the work is cut up means nothing here, but the DSP couldn't run without.
+  // The simulator doesn't use tiles, but the DSP couldn't run with empty ones. Fail for these,
+  // under all names that parameters have for tiles. Count takes no arrays, so `Compare` checks its
+  // two input tiles itself.
 #define REQUIRE_TILE(name) \
   if constexpr (requires { Count(copy.name); }) Count(copy.name)
   REQUIRE_TILE(tile);
@@ -102,10 +110,10 @@ void RunWith(void (*function)(const Params&, const Call&), const Call& call, con
   function(copy, call);
 }
 
-// An operation as tables hold it, from a function that takes the operation's own record.
+// A Function, for tables of operations, that calls `function` with the operation's own parameters.
 template <auto function>
 void Run(const Call& call) {
-  RunWith(function, call, call.record.params);
+  RunWithParams(function, call, call.record.params);
 }
 
 }  // namespace quiren::host::xrp

@@ -1,4 +1,4 @@
-// Every operation of the vision DSP. Those of a family stand in one file, under the family's name.
+// All operations of the vision DSP. Each family of operations has a file of its own.
 #pragma once
 
 #include "host/xrp/dsp/Operation.h"
@@ -11,7 +11,7 @@ struct Operation {
   Function function;
 };
 
-const Operation* FindOperation(vpu::OpType type);  // null: there is none
+const Operation* FindOperation(vpu::OpType type);  // nullptr for an unknown type
 
 // Convolutions.cpp
 void Convolve(const vpu::ConvParams& params, const Call& call);
@@ -80,11 +80,10 @@ void Dequantize(const vpu::DequantizeParams& params, const Call& call);
 void ConvertType(const vpu::TypeConvertParams& params, const Call& call);
 void Cast(const vpu::CastParams& params, const Call& call);
 
-// Custom.cpp: the program that a plug-in's operation asks for.
+// Custom.cpp: runs the program of a plug-in's operation.
 void RunCustomOperation(const Call& call);
 
-// cv/CvOperations.cpp: the operation that the head of the parameters names, from a table of their
-// own.
+// cv/CvOperations.cpp: runs an operation on images. The parameters begin with its type.
 void RunCvOperation(const Call& call);
 
 }  // namespace quiren::host::xrp

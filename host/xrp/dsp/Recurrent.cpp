@@ -1,44 +1,48 @@
-// One step of recurrent cells. An operand's slot has the number of the operand.
+// A step of recurrent cells. Inputs are in the order of the operation's operands.
 
 #include "host/xrp/dsp/Floats.h"
 #include "host/xrp/dsp/Operations.h"
 
 namespace quiren::host::xrp {
 
-// Inputs, states and results are 1/128ths around 128, the cell has steps of 1/2048. All weights and
-// all biases share one factor.
+// The input, the hidden state and the result have the scale 1/128 and the zero point 128. The cell
+// state has the scale 1/2048. All weights share a scale, and so do all biases.
 void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
-  constexpr float kStep = 1.0f / 128, kCellStep = 1.0f / 2048;
+  constexpr float kScale = 1.0f / 128, kCellScale = 1.0f / 2048;
+  constexpr int kZeroPoint = 128, kGates = 4;
   const uint32_t batch = params.input.n, units = params.output.d;
   Require(Count(params.input) == Count(params.input.d, batch) &&
               Count(params.output) == Count(units, batch),
           "its operands aren't rows");
-  const double biasStep =
+  // The record's factor brings the sum of a gate to the scale 1/4096.
+  const double biasScale =
       LeftShifted(static_cast<int32_t>(params.accMultiplier), params.accShift) / 4096;
 
   std::vector<Tensor> inputs;
-  const auto add = [&](uint32_t rows, uint32_t columns, Type type, double scale, int zeroPoint) {
+  const auto addInput = [&](uint32_t rows, uint32_t columns, Type type, double scale,
+                            int zeroPoint) {
     Tensor tensor = In(call, inputs.size(), {columns, rows, 1, 1}, type);
     tensor.shape = {tensor.shape[2], tensor.shape[3]};
     tensor.scale = static_cast<float>(scale);
     tensor.zeroPoint = zeroPoint;
     inputs.push_back(tensor);
   };
-  add(batch, params.input.d, Type::kUInt8, kStep, 128);
+  addInput(batch, params.input.d, Type::kUInt8, kScale, kZeroPoint);
+  // The weights for the input, and those for the hidden state.
   for (const uint32_t columns : {params.input.d, units}) {
-    for (int gate = 0; gate < 4; ++gate) {
-      add(units, columns, Type::kUInt8, biasStep / kStep, params.zeroPtWeights);
+    for (int gate = 0; gate < kGates; ++gate) {
+      addInput(units, columns, Type::kUInt8, biasScale / kScale, params.zeroPtWeights);
     }
   }
-  for (int gate = 0; gate < 4; ++gate) add(1, units, Type::kInt32, biasStep, 0);
-  add(batch, units, Type::kInt16, kCellStep, 0);
-  add(batch, units, Type::kUInt8, kStep, 128);
+  for (int gate = 0; gate < kGates; ++gate) addInput(1, units, Type::kInt32, biasScale, 0);
+  addInput(batch, units, Type::kInt16, kCellScale, 0);       // cell state
+  addInput(batch, units, Type::kUInt8, kScale, kZeroPoint);  // hidden state
 
   Tensor cell = Out(call, 0, {units, batch, 1, 1}, Type::kInt16);
   Tensor y = Out(call, 1, {units, batch, 1, 1});
-  cell.scale = kCellStep;
-  y.scale = kStep;
-  y.zeroPoint = 128;
+  cell.scale = kCellScale;
+  y.scale = kScale;
+  y.zeroPoint = kZeroPoint;
 
   std::vector<const Tensor*> operands;
   for (const Tensor& input : inputs) operands.push_back(&input);
@@ -48,17 +52,20 @@ void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
 
 namespace {
 
-// What the parts of a gate's sum are multiplied by, and the weights that normalise it.
+// A gate computes the sum of three products: weights with the input, with the hidden state, and
+// with the cell state. These are the factors that bring them to the scale of the sum, and the
+// factor of the weights by which layer normalisation multiplies the sum.
 struct GateFactors {
   double input, recurrent, cell, norm;
 };
 
 }  // namespace
 
-// The cell of floats with stored numbers and the record's factors: nothing is rounded on the way.
+// Computes the cell with floats: the stored numbers, multiplied by the record's factors. Unlike in
+// the DSP, nothing is rounded between input and result.
 void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   const uint32_t batch = params.batch, units = params.numUnits;
-  const double cellStep = PowerOfTwo(params.cellShift);
+  const double cellScale = PowerOfTwo(params.cellShift);
 #define FACTOR(name) LeftShifted(params.name##Multiplier, params.name##Shift)
   const GateFactors gates[] = {
       {FACTOR(inputToInput), FACTOR(recurrentToInput), FACTOR(cellToInput), FACTOR(inputLayerNorm)},
@@ -67,45 +74,76 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
       {FACTOR(inputToCell), FACTOR(recurrentToCell), 0, FACTOR(cellLayerNorm)},
       {FACTOR(inputToOutput), FACTOR(recurrentToOutput), FACTOR(cellToOutput),
        FACTOR(outputLayerNorm)}};
-  double outputSteps = FACTOR(hiddenState) * (1 << 30);
+  // In the DSP, the hidden state is a product of two numbers with 15 fractional bits.
+  double outputFactor = FACTOR(hiddenState) * (1 << 30);
   const double projection = FACTOR(projection);
 #undef FACTOR
 
-  Floats operands(26);
-  operands.Read<int8_t>(0, call, 0, {batch, params.inputSize}, params.inputZeroPoint);
-  operands.Read<int8_t>(18, call, 18, {batch, params.outputSize}, params.prevOutStateZeroPoint);
-  operands.Read<int16_t>(19, call, 19, {batch, units}, 0, cellStep);
-  for (size_t gate = params.useCifg ? 1 : 0; gate < 4; ++gate) {
+  // The operands of the kernel. Of those that each gate has, this is the first one. An operand's
+  // slot has the same number, except that the DSP has no slots for the two clips. So slot 20 is
+  // operand 22.
+  enum : size_t {
+    kInput = 0,
+    kInputWeights = 1,
+    kRecurrentWeights = 5,
+    kCellWeights = 9,
+    kBiases = 12,
+    kProjectionWeights = 16,
+    kProjectionBias = 17,
+    kHiddenState = 18,
+    kCellState = 19,
+    kCellClip = 20,
+    kProjectionClip = 21,
+    kNormSlots = 20,
+    kOperands = 26,
+  };
+  Floats operands(kOperands);
+  operands.Read<int8_t>(kInput, call, kInput, {batch, params.inputSize}, params.inputZeroPoint);
+  operands.Read<int8_t>(kHiddenState, call, kHiddenState, {batch, params.outputSize},
+                        params.prevOutStateZeroPoint);
+  operands.Read<int16_t>(kCellState, call, kCellState, {batch, units}, 0, cellScale);
+
+  // The gates are input, forget, cell and output. With CIFG the cell has no input gate.
+  constexpr size_t kCellGate = 2, kOutputGate = 3;
+  for (size_t gate = params.useCifg ? 1 : 0; gate < std::size(gates); ++gate) {
     const GateFactors& factors = gates[gate];
-    // A sum has steps of 1/4096. What is normalised forgets them.
+    // A gate's sum has the scale 1/4096, unless it is normalised, which removes any scale.
     const bool isNormalised = params.useLayerNorm >> gate & 1;
-    const double step = isNormalised ? 1 : 1.0 / 4096;
-    const double biasStep = isNormalised ? factors.norm / 1024 : factors.input * step;
+    const double sumScale = isNormalised ? 1 : 1.0 / 4096;
+    const double biasScale = isNormalised ? factors.norm / 1024 : factors.input * sumScale;
     const auto read = [&]<class T>(T, size_t slot, std::initializer_list<uint32_t> extents,
                                    double factor) {
-      operands.Read<T>(slot < 20 ? slot : slot + 2, call, slot, extents, 0, factor);
+      operands.Read<T>(slot < kCellClip ? slot : slot + 2, call, slot, extents, 0, factor);
     };
-    read(int8_t{}, 1 + gate, {units, params.inputSize}, factors.input * step);
-    read(int8_t{}, 5 + gate, {units, params.outputSize}, factors.recurrent * step);
-    const size_t peephole = gate == 3 ? 2 : gate;  // the update has none
-    if (gate != 2 && params.usePeephole >> peephole & 1) {
-      read(int16_t{}, 9 + peephole, {units}, factors.cell * step / cellStep);
+    read(int8_t{}, kInputWeights + gate, {units, params.inputSize}, factors.input * sumScale);
+    read(int8_t{}, kRecurrentWeights + gate, {units, params.outputSize},
+         factors.recurrent * sumScale);
+    // Peephole weights let a gate see the cell state. The cell gate has none.
+    const size_t peephole = gate == kOutputGate ? 2 : gate;
+    if (gate != kCellGate && params.usePeephole >> peephole & 1) {
+      read(int16_t{}, kCellWeights + peephole, {units}, factors.cell * sumScale / cellScale);
     }
-    read(int32_t{}, 12 + gate, {units}, biasStep);
-    if (isNormalised) read(int16_t{}, 20 + gate, {units}, factors.norm);
+    read(int32_t{}, kBiases + gate, {units}, biasScale);
+    if (isNormalised) read(int16_t{}, kNormSlots + gate, {units}, factors.norm);
   }
+
   int32_t zeroPoint = params.hiddenStateZeroPoint;
   if (params.useProjection) {
-    operands.Read<int8_t>(16, call, 16, {params.outputSize, units}, 0, outputSteps * projection);
-    if (!call.inputs[17].empty()) {
-      operands.Read<int32_t>(17, call, 17, {params.outputSize}, 0, projection);
+    operands.Read<int8_t>(kProjectionWeights, call, kProjectionWeights, {params.outputSize, units},
+                          0, outputFactor * projection);
+    if (!call.inputs[kProjectionBias].empty()) {
+      operands.Read<int32_t>(kProjectionBias, call, kProjectionBias, {params.outputSize}, 0,
+                             projection);
     }
-    outputSteps = 1;
+    outputFactor = 1;
     zeroPoint = params.prevOutStateZeroPoint;
   }
-  *operands.Add(20, {1}).As<float>() = static_cast<float>(params.quantizedCellClip * cellStep);
-  *operands.Add(21, {1}).As<float>() = static_cast<float>(params.quantizedProjectionClip);
+  *operands.Add(kCellClip, {1}).As<float>() =
+      static_cast<float>(params.quantizedCellClip * cellScale);
+  *operands.Add(kProjectionClip, {1}).As<float>() =
+      static_cast<float>(params.quantizedProjectionClip);
 
+  // The kernel's results are scratch memory, the hidden state, the cell state, and the output.
   Floats results(4);
   results.Add(0, {batch, 3 * units});
   results.Add(1, {batch, params.outputSize});
@@ -114,10 +152,11 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   constexpr int32_t kTanh = 4;
   ComputeAll({Op::kLstm, {.activation = kTanh}}, operands.GetPointers(), results.GetPointers());
 
-  Write<int8_t>(call, 0, results[1], zeroPoint, outputSteps);
-  Write<int16_t>(call, 1, results[2], 0, 1 / cellStep);
-  Write<int8_t>(call, 2, results[3], zeroPoint, outputSteps);
-  call.Out(3, 9 * Count(batch, units) + 36 * Count(units));  // where the DSP keeps its sums
+  Write<int8_t>(call, 0, results[1], zeroPoint, outputFactor);
+  Write<int16_t>(call, 1, results[2], 0, 1 / cellScale);
+  Write<int8_t>(call, 2, results[3], zeroPoint, outputFactor);
+  // The DSP keeps its sums in the last output. Check that it has room for them.
+  call.Out(3, 9 * Count(batch, units) + 36 * Count(units));
 }
 
 }  // namespace quiren::host::xrp

@@ -1,4 +1,4 @@
-// What computes along dimensions.
+// Operations that reduce or normalise a tensor along some of its dimensions.
 
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
@@ -6,13 +6,14 @@
 namespace quiren::host::xrp {
 namespace {
 
-Tensor MakeParameters(const Call& call, size_t slot, uint32_t count) {
+// Returns an input with `count` half-precision parameters, such as the factors of a normalisation.
+Tensor GetParameters(const Call& call, size_t slot, uint32_t count) {
   return In(call, slot, {count, 1, 1, 1}, Type::kFloat16);
 }
 
 }  // namespace
 
-// What has extent 1 in the result is reduced.
+// Computes means along the dimensions that have an extent of 1 in the result.
 void Mean(const vpu::MeanParams& params, const Call& call) {
   Tensor x = In(call, 0, params.input), y = Out(call, 0, params.output);
   kernels::Attributes attributes;
@@ -28,7 +29,7 @@ void Mean(const vpu::MeanParams& params, const Call& call) {
   if (params.qFlag) {
     x.scale = static_cast<float>(RequantisingFactor(params.multiplierOut, params.shiftOut));
   }
-  // No dimensions would stand for all.
+  // Op::kMean without dimensions would reduce all of them.
   Compute({attributes.dimensions.empty() ? Op::kConvert : Op::kMean, attributes}, {&x}, y);
 }
 
@@ -67,7 +68,7 @@ void ArgMinMax(const vpu::ArgParams& params, const Call& call) {
   Compute({params.type == 1 ? Op::kArgMax : Op::kArgMin, {.axis = ToAxis(params.config)}}, {&x}, y);
 }
 
-// Bytes become 1/128ths around 128.
+// The result has the zero point 128 and the scale 1/128.
 void L2Norm(const vpu::L2NormParams& params, const Call& call) {
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   Tensor x = In(call, 0, dims), y = Out(call, 0, dims);
@@ -82,7 +83,7 @@ void InstanceNorm(const vpu::InstanceNormParams& params, const Call& call) {
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   const uint32_t count = params.perChannel ? dims.d : 1;
   const Tensor x = In(call, 0, dims, Type::kFloat16);
-  const Tensor gamma = MakeParameters(call, 1, count), beta = MakeParameters(call, 2, count);
+  const Tensor gamma = GetParameters(call, 1, count), beta = GetParameters(call, 2, count);
   Compute({Op::kInstanceNorm, {.epsilon = params.epsilon}}, {&x, &gamma, &beta},
           Out(call, 0, dims, Type::kFloat16));
 }
@@ -94,7 +95,7 @@ void LayerNorm(const vpu::LayerNormParams& params, const Call& call) {
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   const Tensor x = In(call, 0, dims, Type::kFloat16);
   const auto count = static_cast<uint32_t>(x.shape.Count(4 + params.beginParamsAxis, 4));
-  const Tensor gamma = MakeParameters(call, 1, count), beta = MakeParameters(call, 2, count);
+  const Tensor gamma = GetParameters(call, 1, count), beta = GetParameters(call, 2, count);
   Compute({Op::kLayerNorm, {.axis = params.beginNormAxis}}, {&x, &gamma, &beta},
           Out(call, 0, dims, Type::kFloat16));
 }

@@ -1,4 +1,4 @@
-// What takes pixels from between others.
+// Operations that interpolate between pixels.
 
 #include <vector>
 
@@ -8,6 +8,8 @@
 namespace quiren::host::xrp {
 namespace {
 
+// Resizes `x` to the extents of `y`, and converts it to another scale and zero point if the record
+// says so.
 template <class Params>
 void Resize(Op op, const Params& params, Tensor x, Tensor y, kernels::Attributes attributes) {
   if (params.doRequant) {
@@ -25,7 +27,7 @@ template <class Params>
 void ResizeByScales(Op op, const Params& params, const Call& call) {
   Require(params.dataType == kDataUInt8 || params.dataType == kDataInt8,
           "there are no such elements");
-  // With aligned corners a single pixel has scale 0, whatever it becomes.
+  // With aligned corners, an extent of 1 has the scale 0.
   Require(
       (params.fscaleW > 0 || params.input.w == 1) && (params.fscaleH > 0 || params.input.h == 1),
       "it has no scales");
@@ -52,13 +54,14 @@ void ResizeNearest(const vpu::NearestParams& params, const Call& call) {
   ResizeByScales(Op::kResizeNearest, params, call);
 }
 
-// Slots: image, boxes, the batch of each box.
+// Cuts boxes out of images, and resizes them to the extents of the result.
 void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
+  enum Input : size_t { kImages, kBoxes, kImageNumbers };
   Require(params.elemSize == 1 || params.elemSize == 2, "there are no such elements");
   const bool isQuantised = params.elemSize == 1;
   Require(!isQuantised || params.dataType == kDataUInt8, "there are no such elements");
   const Type type = isQuantised ? Type::kUInt8 : Type::kFloat16;
-  Tensor x = In(call, 0, WithBatch(params.input, params.batch), type);
+  Tensor x = In(call, kImages, WithBatch(params.input, params.batch), type);
   Tensor y = Out(call, 0, params.output, type);
   if (isQuantised) {
     x.scale = static_cast<float>(LeftShifted(params.multiplierScale, params.multiplierShift) * 256);
@@ -67,12 +70,14 @@ void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
   }
 
   const uint32_t count = params.output.n;
-  const Tensor batches = In(call, 2, {1, 1, 1, count}, Type::kInt32);
+  const Tensor imageNumbers = In(call, kImageNumbers, {1, 1, 1, count}, Type::kInt32);
   for (uint32_t i = 0; i < count; ++i) {
-    const int32_t batch = batches.As<int32_t>()[i];
-    Require(batch >= 0 && batch < x.shape[0], "a box belongs to no picture");
+    const int32_t image = imageNumbers.As<int32_t>()[i];
+    Require(image >= 0 && image < x.shape[0], "a box belongs to no picture");
   }
-  const auto* stored = call.In<uint16_t>(1, Count(4u, count));
+
+  // Corners have half precision, or are in units of 1/8 pixel.
+  const auto* stored = call.In<uint16_t>(kBoxes, Count(4u, count));
   std::vector<float> corners(size_t{4} * count);
   std::transform(stored, stored + corners.size(), corners.begin(), [&](uint16_t corner) {
     return isQuantised ? static_cast<float>(corner) / 8 : Float16::ToFloat(corner);
@@ -81,7 +86,7 @@ void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
   Compute({Op::kRoiAlign,
            {.window = {params.sampling_ratioX, params.sampling_ratioY},
             .sampling = {.widthRatio = params.widthStride, .heightRatio = params.heightStride}}},
-          {&x, &boxes, &batches}, y);
+          {&x, &boxes, &imageNumbers}, y);
 }
 
 }  // namespace quiren::host::xrp

@@ -15,9 +15,10 @@ struct CvOperation {
   Function function;
 };
 
+// Calls `function` with the parameters of the operation on images.
 template <auto function>
 void RunCv(const Call& call) {
-  RunWith(function, call, call.record.params + offsetof(vpu::CvOperation, params));
+  RunWithParams(function, call, call.record.params + offsetof(vpu::CvOperation, params));
 }
 
 constexpr uint16_t kVersion = 0x100;

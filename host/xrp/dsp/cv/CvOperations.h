@@ -1,5 +1,5 @@
-// Every operation on pictures. A record's head says which one it is; its parameters stand behind
-// that.
+// All operations on images. They share an operation type: the record's parameters begin with a
+// vpu::CvOperation, which says which one it is, and holds the operation's own parameters.
 #pragma once
 
 #include "host/xrp/dsp/Operation.h"

@@ -4,10 +4,10 @@
 
 namespace quiren::host::xrp {
 
-Taps::Taps(double place, uint8_t interpolation) {
+Taps::Taps(double position, uint8_t interpolation) {
   Require(interpolation <= kCubic, "there is no such interpolation");
-  if (interpolation == kNearest) place = std::floor(place + 0.5);
-  const double begin = std::floor(place), t = place - begin;
+  if (interpolation == kNearest) position = std::floor(position + 0.5);
+  const double begin = std::floor(position), t = position - begin;
   first = static_cast<int64_t>(begin);
   if (interpolation != kCubic) {
     count = interpolation == kNearest ? 1 : 2;
@@ -15,6 +15,9 @@ Taps::Taps(double place, uint8_t interpolation) {
     weights[1] = t;
     return;
   }
+
+  // Cubic convolution with the parameter a: the weight of a pixel at distance d from the position,
+  // for distances below 1 and below 2.
   constexpr double a = -0.75;
   const auto near = [](double d) { return ((a + 2) * d - (a + 3)) * d * d + 1; };
   const auto far = [](double d) { return ((a * d - 5 * a) * d + 8 * a) * d - 4 * a; };
@@ -26,7 +29,7 @@ Taps::Taps(double place, uint8_t interpolation) {
   weights[3] = far(2 - t);
 }
 
-double Sample(const Plane& plane, const Taps& x, const Taps& y) {
+double Interpolate(const Plane& plane, const Taps& x, const Taps& y) {
   double sum = 0;
   for (int j = 0; j < y.count; ++j) {
     const double* row = plane.Row(y.first + j) + x.first;

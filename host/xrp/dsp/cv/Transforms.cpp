@@ -1,4 +1,4 @@
-// Pictures are turned, moved and distorted.
+// Operations that rotate an image or warp it by a matrix.
 
 #include <algorithm>
 #include <cmath>
@@ -9,12 +9,13 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Row by row.
+// A 3 x 3 matrix, row by row.
 struct Matrix {
   double at[9];
 };
 
-// Some multiple of it: with a division by the third coordinate, that's as good.
+// Returns a multiple of the inverse. That is as good as the inverse itself, since the first two
+// coordinates of a point are divided by the third one.
 Matrix Invert(const Matrix& matrix) {
   const auto& m = matrix.at;
   const Matrix inverse = {
@@ -28,26 +29,28 @@ Matrix Invert(const Matrix& matrix) {
   return inverse;
 }
 
-// The matrix leads from the source to the destination.
+// Warps an image by a matrix that maps points of the source to points of the result.
 void Warp(const vpu::WarpParams& params, const Call& call, const Matrix& matrix) {
   Require(params.cn == 1, "it takes one channel");
   Require(params.borderType != Border::kMirrored, "it doesn't mirror");
   const uint8_t interpolation = params.interpolationType;
   Require(interpolation <= kLinear, "it takes one pixel or four");
-  const Element element = OfSize(params.elemSize);
+  const Element element = ElementOfSize(params.elemSize);
   const Matrix inverse = Invert(matrix);
-  const Plane source = Read(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element},
-                            2, {params.borderType, params.borderValueC1});
-  // One pixel behind the border it looks the same as anywhere behind it, or nowhere.
-  const auto find = [&](double place, int64_t count) {
-    return Taps(std::min<double>(std::max(-1.0, place), count), interpolation);
+  const Plane source =
+      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element}, 2,
+                {params.borderType, params.borderValueC1});
+  // Pixels beyond an edge repeat the outermost one or have a fixed value. So a position there can
+  // be moved to the first pixel beyond the edge.
+  const auto getTaps = [&](double position, int64_t extent) {
+    return Taps(std::min<double>(std::max(-1.0, position), extent), interpolation);
   };
   const Layout result = {params.dstWidth, params.dstHeight, params.dstPitch, element};
-  Draw(call, 0, result, [&](int64_t x, int64_t y) {
-    const auto get = [&](const double* row) { return row[0] * x + row[1] * y + row[2]; };
-    const double scale = get(&inverse.at[6]);
-    return Sample(source, find(get(&inverse.at[0]) / scale, source.width()),
-                  find(get(&inverse.at[3]) / scale, source.height()));
+  WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
+    const auto multiply = [&](const double* row) { return row[0] * x + row[1] * y + row[2]; };
+    const double scale = multiply(&inverse.at[6]);
+    return Interpolate(source, getTaps(multiply(&inverse.at[0]) / scale, source.width()),
+                       getTaps(multiply(&inverse.at[3]) / scale, source.height()));
   });
 }
 
@@ -57,13 +60,13 @@ void Rotate(const vpu::RotationParams& params, const Call& call) {
   enum : uint8_t { kClockwise, kHalf, kCounterClockwise };
   const uint8_t turn = params.degree;
   Require(turn <= kCounterClockwise, "there is no such turn");
-  const Plane source = Read(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch});
+  const Plane source = ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch});
   const Layout result = {params.dstWidth, params.dstHeight, params.dstPitch};
   const int64_t width = source.width(), height = source.height();
   Require(turn == kHalf ? result.width == width && result.height == height
                         : result.width == height && result.height == width,
           "the result has other extents");
-  Draw(call, 0, result, [&](int64_t x, int64_t y) {
+  WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
     if (turn == kHalf) return source.Row(height - 1 - y)[width - 1 - x];
     return turn == kClockwise ? source.Row(height - 1 - x)[y] : source.Row(x)[width - 1 - y];
   });

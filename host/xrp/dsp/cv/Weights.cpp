@@ -21,22 +21,25 @@ Kernel ToKernel(uint8_t code) {
 }
 
 Plane Filter(const Plane& plane, Weights alongX, Weights alongY) {
+  // Returns where the window begins, relative to its pixel.
   const auto begin = [](Weights weights) { return -static_cast<int64_t>(weights.size() / 2); };
   const int64_t margin = plane.margin() + std::min(begin(alongX), begin(alongY));
   Require(margin >= 0, "a filter is larger than the margin");
-  const auto add = [&](const double* from, double weight, double* to) {
+  const auto addRow = [&](const double* from, double weight, double* to) {
     for (int64_t x = -margin; x < plane.width() + margin; ++x) to[x] += weight * from[x];
   };
+
+  // Filter along x, and then the result of that along y.
   Plane across(plane.width(), plane.height(), plane.margin());
   for (int64_t y = -plane.margin(); y < plane.height() + plane.margin(); ++y) {
     for (size_t i = 0; i < alongX.size(); ++i) {
-      add(plane.Row(y) + begin(alongX) + i, alongX[i], across.Row(y));
+      addRow(plane.Row(y) + begin(alongX) + i, alongX[i], across.Row(y));
     }
   }
   Plane result(plane.width(), plane.height(), margin);
   for (int64_t y = -margin; y < plane.height() + margin; ++y) {
     for (size_t i = 0; i < alongY.size(); ++i) {
-      add(across.Row(y + begin(alongY) + i), alongY[i], result.Row(y));
+      addRow(across.Row(y + begin(alongY) + i), alongY[i], result.Row(y));
     }
   }
   return result;

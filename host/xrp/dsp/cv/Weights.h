@@ -1,9 +1,9 @@
-// Filters whose weights are the product of those along x and those along y.
+// Separable filters: each weight is the product of a weight along x and a weight along y.
 #pragma once
 
 #include <span>
 
-#include "host/xrp/dsp/cv/Picture.h"
+#include "host/xrp/dsp/cv/Image.h"
 
 namespace quiren::host::xrp {
 
@@ -11,18 +11,22 @@ using Weights = std::span<const double>;
 
 double Sum(Weights weights);
 
+// The weights of a window: for a Gaussian blur, and for the slope of the image.
 struct Kernel {
   Weights smooth, slope;
   int64_t size() const { return static_cast<int64_t>(smooth.size()); }
   int64_t radius() const { return size() / 2; }
 };
 
-// Records know three sizes by a code: 3, 5 and 7.
+// Returns the kernel that a record names by a code. 0, 1 and 2 stand for windows of 3, 5 and 7
+// pixels.
 Kernel ToKernel(uint8_t code);
 
-// The margin becomes narrower by half the number of weights.
+// Filters a plane. Since a pixel depends on those around it, the margin of the result is narrower
+// by half the number of weights.
 Plane Filter(const Plane& plane, Weights alongX, Weights alongY);
 
+// The slopes of an image along x and y.
 struct Slopes {
   Plane x, y;
 };

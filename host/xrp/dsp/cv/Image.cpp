@@ -1,4 +1,4 @@
-#include "host/xrp/dsp/cv/Picture.h"
+#include "host/xrp/dsp/cv/Image.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -9,6 +9,7 @@
 namespace quiren::host::xrp {
 namespace {
 
+// Returns f(0), where 0 has the C++ type of the elements.
 template <class F>
 auto WithElement(Element element, F&& f) {
   switch (element) {
@@ -29,19 +30,21 @@ size_t SizeOf(Element element) {
   return WithElement(element, [](auto zero) { return sizeof zero; });
 }
 
-// The last row ends with its last pixel.
+// Returns the number of elements from the first to the last pixel of an image. The last row has no
+// padding.
 uint64_t CountElements(const Layout& layout) {
   Require(layout.width > 0 && layout.height > 0, "a picture has no extent");
-  const int64_t used = layout.width * layout.step;
-  Require(layout.pitch >= used, "a picture overlaps itself");
-  return Count(uint64_t(layout.pitch), uint64_t(layout.height)) - (layout.pitch - used);
+  const int64_t rowSize = layout.width * layout.step;
+  Require(layout.pitch >= rowSize, "a picture overlaps itself");
+  return Count(uint64_t(layout.pitch), uint64_t(layout.height)) - (layout.pitch - rowSize);
 }
 
-// Where a row or a column of `count` takes its pixels from; -1 when from nowhere.
-int64_t Find(int64_t i, int64_t count, uint8_t code) {
+// Returns which of `count` pixels the pixel `i` of a margin repeats, or -1 if it has a fixed value.
+int64_t GetRepeatedPixel(int64_t i, int64_t count, uint8_t code) {
   if (i >= 0 && i < count) return i;
   if (code == Border::kNearest) return i < 0 ? 0 : count - 1;
   if (code != Border::kMirrored) return -1;
+  // Mirrored again and again, the image repeats after so many pixels.
   const int64_t period = std::max<int64_t>(2 * count - 2, 1);
   i = std::abs(i) % period;
   return std::min(i, period - i);
@@ -51,13 +54,14 @@ int64_t Find(int64_t i, int64_t count, uint8_t code) {
 
 Plane::Plane(int64_t width, int64_t height, int64_t margin)
     : width_(width), height_(height), margin_(margin) {
-  constexpr int64_t kMost = int64_t{1} << 27;  // a GB
+  constexpr int64_t kMaxPixels = int64_t{1} << 27;  // 1 GB of doubles
   const int64_t count = (width + 2 * margin) * (height + 2 * margin);
-  Require(count <= kMost, "a picture is larger than any camera's");
+  Require(count <= kMaxPixels, "a picture is larger than any camera's");
   pixels_.resize(count);
 }
 
-Plane Read(const Call& call, size_t slot, const Layout& layout, int64_t margin, Border border) {
+Plane ReadImage(const Call& call, size_t slot, const Layout& layout, int64_t margin,
+                Border border) {
   Require(border.code <= Border::kMirrored, "there is no such border");
   const int64_t width = layout.width, height = layout.height;
   const void* data = call.In(slot, CountElements(layout), SizeOf(layout.element));
@@ -69,49 +73,54 @@ Plane Read(const Call& call, size_t slot, const Layout& layout, int64_t margin, 
       for (int64_t x = 0; x < width; ++x) row[x] = from[x * layout.step];
     }
   });
+
+  // Fill the margin on the left and on the right.
   const double value = border.code == Border::kValue ? border.value : 0;
-  const auto extend = [&](double* row, int64_t x) {
-    const int64_t found = Find(x, width, border.code);
-    row[x] = found < 0 ? value : row[found];
+  const auto fillPixel = [&](double* row, int64_t x) {
+    const int64_t repeated = GetRepeatedPixel(x, width, border.code);
+    row[x] = repeated < 0 ? value : row[repeated];
   };
   for (int64_t y = 0; y < height; ++y) {
     for (int64_t i = 1; i <= margin; ++i) {
-      extend(plane.Row(y), -i);
-      extend(plane.Row(y), width - 1 + i);
+      fillPixel(plane.Row(y), -i);
+      fillPixel(plane.Row(y), width - 1 + i);
     }
   }
+
+  // Fill the rows of the margin at the top and at the bottom.
   for (int64_t i = 1; i <= margin; ++i) {
     for (const int64_t y : {-i, height - 1 + i}) {
-      const int64_t found = Find(y, height, border.code);
+      const int64_t repeated = GetRepeatedPixel(y, height, border.code);
       double* begin = plane.Row(y) - margin;
-      if (found < 0) {
+      if (repeated < 0) {
         std::fill_n(begin, width + 2 * margin, value);
       } else {
-        std::copy_n(plane.Row(found) - margin, width + 2 * margin, begin);
+        std::copy_n(plane.Row(repeated) - margin, width + 2 * margin, begin);
       }
     }
   }
   return plane;
 }
 
-void Flood(Plane& plane, int64_t x, int64_t y, double value, bool diagonally) {
-  const double old = std::exchange(plane.Row(y)[x], value);
-  std::vector<std::pair<int64_t, int64_t>> open = {{x, y}};
-  while (!open.empty()) {
-    const auto [fromX, fromY] = open.back();
-    open.pop_back();
+void FloodFill(Plane& plane, int64_t x, int64_t y, double value, bool diagonally) {
+  const double oldValue = std::exchange(plane.Row(y)[x], value);
+  // Filled pixels whose neighbours haven't been looked at yet.
+  std::vector<std::pair<int64_t, int64_t>> pending = {{x, y}};
+  while (!pending.empty()) {
+    const auto [fromX, fromY] = pending.back();
+    pending.pop_back();
     for (int dy = -1; dy <= 1; ++dy) {
       for (int dx = -1; dx <= 1; ++dx) {
         double& pixel = plane.Row(fromY + dy)[fromX + dx];
-        if (pixel != old || (dx != 0 && dy != 0 && !diagonally)) continue;
+        if (pixel != oldValue || (dx != 0 && dy != 0 && !diagonally)) continue;
         pixel = value;
-        open.emplace_back(fromX + dx, fromY + dy);
+        pending.emplace_back(fromX + dx, fromY + dy);
       }
     }
   }
 }
 
-void* Target(const Call& call, size_t slot, const Layout& layout) {
+void* GetTarget(const Call& call, size_t slot, const Layout& layout) {
   return call.Out(slot, CountElements(layout), SizeOf(layout.element));
 }
 
