@@ -21,12 +21,12 @@ using testing::StartsWith;
 struct Accelerator {
   TargetId::Kind kind;
   const char* name;
-  std::string_view device;  // of the configuration
+  std::string_view device;  // its name in a machine's configuration
   int32_t version;
 };
 void PrintTo(const Accelerator& accelerator, std::ostream* os) { *os << accelerator.name; }
 
-// Every target but those that take no work from the CPU.
+// Returns all targets that can take work from the CPU.
 std::vector<Accelerator> GetAccelerators() {
   constexpr TargetId::Kind kOthers[] = {
       TargetId::UnknownTarget,
@@ -50,21 +50,22 @@ std::vector<Accelerator> GetAccelerators() {
   return accelerators;
 }
 
-// How a caller may have his numbers. Most accelerators don't take all of it.
+// The forms in which a caller can have his numbers. Most accelerators support only some of them.
 struct Form {
   const char* name;
   int32_t type;
-  bool isRelaxed;  // may be computed in half precision
+  bool isRelaxed;  // whether the network may be computed in half precision
 };
 constexpr Form kForms[] = {{"floats", QUIREN_TENSOR_FLOAT32, false},
                            {"halves", QUIREN_TENSOR_FLOAT32, true},
                            {"bytes", QUIREN_TENSOR_QUANT8_ASYMM, false}};
 
-// Whole numbers from -127 to 127, or those of them that are below this replaced by it.
-std::vector<uint8_t> MakePicture(const Form& form, int least = -127) {
+// Returns an image of 8 x 8 pixels with 16 channels. It holds whole numbers from -127 to 127, but
+// `least` in place of smaller ones.
+std::vector<uint8_t> MakeImage(const Form& form, int least = -127) {
   std::vector<float> floats;
   std::vector<uint8_t> bytes;
-  for (int i = 0; i < 1024; ++i) {
+  for (int i = 0; i < 8 * 8 * 16; ++i) {
     const int number = std::max(i % 255 - 127, least);
     floats.push_back(number);
     bytes.push_back(number + 128);
@@ -74,7 +75,9 @@ std::vector<uint8_t> MakePicture(const Form& form, int least = -127) {
 
 class AcceleratorsTest : public testing::TestWithParam<Accelerator> {
  protected:
-  // Whether the accelerator takes this part in y = relu(x). If so, it has to compute it.
+  // Compiles y = relu(x) with numbers in this form. Returns whether the accelerator runs it, and in
+  // this case expects the right results. `chosen` names the target that has to run it, or is empty
+  // if the compiler may choose.
   static bool Runs(const Form& form, const char* chosen) {
     SCOPED_TRACE(fmt::format("{}, chosen: {}", form.name, chosen));
     const auto describe = [&](bool isInput) -> TestOperand {
@@ -93,7 +96,7 @@ class AcceleratorsTest : public testing::TestWithParam<Accelerator> {
     const auto isPlanned = Contains(HasSubstr(fmt::format(" {}\n", GetParam().name)));
     if (!isCompiled || !testing::Matches(isPlanned)(log)) return false;
     EXPECT_THAT(log, Not(Contains(StartsWith("WARNING"))));
-    const std::vector<uint8_t> x = MakePicture(form), y = MakePicture(form, 0);
+    const std::vector<uint8_t> x = MakeImage(form), y = MakeImage(form, /*least=*/0);
     EXPECT_EQ(Infer(Start(compilation), {x}, {x}), Buffers{y});
     return true;
   }
@@ -101,7 +104,7 @@ class AcceleratorsTest : public testing::TestWithParam<Accelerator> {
 INSTANTIATE_TEST_SUITE_P(, AcceleratorsTest, testing::ValuesIn(GetAccelerators()),
                          [](const auto& test) { return std::string(test.param.name); });
 
-// Whether the library knows all that it has to of an accelerator: proprietary/README.md lists it.
+// Fails if a new accelerator is missing in one of the places that proprietary/README.md lists.
 TEST_P(AcceleratorsTest, TakeWorkFromTheCpu) {
   const auto& [kind, name, device, version] = GetParam();
   const Machine machine(fmt::format(
@@ -117,7 +120,7 @@ TEST_P(AcceleratorsTest, TakeWorkFromTheCpu) {
     return std::ranges::count_if(kForms, [=](const Form& form) { return Runs(form, chosen); });
   };
   EXPECT_GT(runs(name), 0) << "it takes none of the forms";
-  EXPECT_EQ(runs("") > 0, kind != TargetId::IMG);  // which ranks behind the CPU
+  EXPECT_EQ(runs("") > 0, kind != TargetId::IMG);  // the compiler prefers the CPU to the IMG
 }
 
 }  // namespace

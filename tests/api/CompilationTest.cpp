@@ -21,64 +21,71 @@ using testing::IsSupersetOf;
 using testing::Not;
 using testing::UnorderedElementsAre;
 
+// Callers were compiled with these numbers, so they mustn't change. The tests only use the names.
+static_assert(QUIREN_OUT_OF_MEMORY == 1 && QUIREN_UNEXPECTED_NULL == 3 && QUIREN_BAD_DATA == 4 &&
+              QUIREN_OP_FAILED == 5 && QUIREN_COMPILE_FAILED == 6 && QUIREN_BAD_STATE == 7 &&
+              QUIREN_OUTPUT_INSUFFICIENT_SIZE == 9 && QUIREN_MISSED_DEADLINE == 11);
+
 TEST(Compilation, NeedsAFinishedModel) {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
   const ModelPtr owner(model);
   auto* compilation = reinterpret_cast<QuirenCompilation*>(&model);
-  EXPECT_EQ(QuirenCompilation_create(model, &compilation), 7);
+  EXPECT_EQ(QuirenCompilation_create(model, &compilation), QUIREN_BAD_STATE);
   EXPECT_EQ(compilation, nullptr);
   bool supported = true;
-  EXPECT_EQ(QuirenModel_getSupportedOperations(model, &supported, 1), 7);
+  EXPECT_EQ(QuirenModel_getSupportedOperations(model, &supported, 1), QUIREN_BAD_STATE);
   EXPECT_TRUE(supported);
-  EXPECT_EQ(QuirenCompilation_create(model, nullptr), 3);
+  EXPECT_EQ(QuirenCompilation_create(model, nullptr), QUIREN_UNEXPECTED_NULL);
 }
 
 TEST(Compilation, WhoGetsNoNewObjectGetsNull) {
   const ModelPtr model = MakeCastModel();
   const CompilationPtr unfinished = Create(model);
   auto* execution = reinterpret_cast<QuirenExecution*>(8);
-  EXPECT_EQ(QuirenExecution_create(unfinished.get(), &execution), 7);
+  EXPECT_EQ(QuirenExecution_create(unfinished.get(), &execution), QUIREN_BAD_STATE);
   EXPECT_EQ(execution, nullptr);
   auto* restoredModel = reinterpret_cast<QuirenModel*>(8);
   auto* restored = reinterpret_cast<QuirenCompilation*>(8);
-  EXPECT_EQ(QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, "wrong", 5), 4);
+  EXPECT_EQ(QuirenModel_restoreFromCompiledNetwork(&restoredModel, &restored, "wrong", 5),
+            QUIREN_BAD_DATA);
   EXPECT_EQ(restoredModel, nullptr);
   EXPECT_EQ(restored, nullptr);
 }
 
 TEST(Compilation, ChecksItsSettings) {
   const Machine machine(R"({"global": {"tcm_size_kb": 512}})");
-  const ModelPtr model = MakeCastModel(), batch = MakeCastModel(2);
-  const CompilationPtr compilation = Create(model), ofBatch = Create(batch);
+  const ModelPtr model = MakeCastModel(), batchModel = MakeCastModel(/*batch=*/2);
+  const CompilationPtr compilation = Create(model), batchCompilation = Create(batchModel);
   QuirenCompilation* const c = compilation.get();
   for (const int32_t priority : {90, 100, 110}) {
     EXPECT_EQ(QuirenCompilation_setPriority(c, priority), 0);
   }
   EXPECT_EQ(c->GetQoSHints().priorityLevel, 0);
   for (const int32_t priority : {95, 120, -1}) {
-    EXPECT_EQ(QuirenCompilation_setPriority(c, priority), 4);
+    EXPECT_EQ(QuirenCompilation_setPriority(c, priority), QUIREN_BAD_DATA);
   }
   EXPECT_EQ(QuirenCompilation_setPreference(c, 3), 0);
   EXPECT_EQ(c->GetQoSHints().boostHint, 100);
   EXPECT_EQ(QuirenCompilation_setPreference(c, 0), 0);
   EXPECT_EQ(c->GetQoSHints().boostHint, 0);
-  EXPECT_EQ(QuirenCompilation_setPreference(c, 4), 4);
+  EXPECT_EQ(QuirenCompilation_setPreference(c, 4), QUIREN_BAD_DATA);
   EXPECT_EQ(QuirenCompilation_setL1MemorySizeKb(c, 512), 0);
   host::TakeLogTexts();
-  EXPECT_EQ(QuirenCompilation_setL1MemorySizeKb(c, 513), 4);
+  EXPECT_EQ(QuirenCompilation_setL1MemorySizeKb(c, 513), QUIREN_BAD_DATA);
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: QuirenCompilation_setL1MemorySizeKb passed 513, but this machine "
                           "has 512"));
-  EXPECT_EQ(QuirenCompilation_setOptimizationHint(c, QUIREN_OPTIMIZE_BATCH), 4);
-  EXPECT_EQ(QuirenCompilation_setOptimizationHint(ofBatch.get(), QUIREN_OPTIMIZE_BATCH), 0);
+  EXPECT_EQ(QuirenCompilation_setOptimizationHint(c, QUIREN_OPTIMIZE_BATCH), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenCompilation_setOptimizationHint(batchCompilation.get(), QUIREN_OPTIMIZE_BATCH),
+            0);
 
   uint32_t dimensions[4] = {};
-  EXPECT_EQ(QuirenCompilation_getInputPaddedDimensions(c, 0, dimensions), 7);
+  EXPECT_EQ(QuirenCompilation_getInputPaddedDimensions(c, 0, dimensions), QUIREN_BAD_STATE);
   ASSERT_EQ(QuirenCompilation_finish(c), 0);
-  EXPECT_EQ(QuirenCompilation_setPriority(c, 90), 7);
-  EXPECT_EQ(QuirenCompilation_setPreference(c, 1), 7);
-  EXPECT_EQ(QuirenCompilation_finish(c), 7);
+  EXPECT_EQ(QuirenCompilation_setPriority(c, 90), QUIREN_BAD_STATE);
+  EXPECT_EQ(QuirenCompilation_setPreference(c, 1), QUIREN_BAD_STATE);
+  EXPECT_EQ(QuirenCompilation_finish(c), QUIREN_BAD_STATE);
 
   size_t size = 0;
   EXPECT_EQ(QuirenCompilation_getInputPaddedDimensions(c, 0, dimensions), 0);
@@ -87,8 +94,8 @@ TEST(Compilation, ChecksItsSettings) {
   EXPECT_EQ(size, 16u);
   EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, 0, &size), 0);
   EXPECT_EQ(size, 8u);
-  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, 1, &size), 4);
-  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, -1, &size), 4);
+  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, 1, &size), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, -1, &size), QUIREN_BAD_DATA);
 }
 
 TEST(Compilation, BuildsTheCompilersArguments) {
@@ -152,7 +159,8 @@ TEST(Compilation, RefusesWrongOptions) {
     const char *options, *text;
   } cases[] = {
       {"--opt high", "high"},
-      // They would hide, or take as a value, what the library adds.
+      // The library adds options of its own at the end. "--" would hide them, and "--platform"
+      // would take the first one as its value.
       {"--opt-bw --", "--"},
       {"--opt-bw --platform", "platform"},
   };
@@ -161,7 +169,7 @@ TEST(Compilation, RefusesWrongOptions) {
     QuirenCompilation_setTrimIOAlignment(compilation.get(), true);
     QuirenCompilation_setOptimizationString(compilation.get(), options);
     host::TakeLogTexts();
-    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 6) << options;
+    EXPECT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_COMPILE_FAILED) << options;
     EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr(text)));
   }
 }
@@ -172,15 +180,16 @@ TEST(Compilation, TellsWhatNoTargetTakes) {
   bool supported[] = {false, true, true};
   host::TakeLogTexts();
   EXPECT_EQ(QuirenModel_getSupportedOperations(model.get(), supported, 3), 0);
-  EXPECT_THAT(supported, ElementsAre(true, false, true));  // the last is no operation
+  EXPECT_THAT(supported, ElementsAre(true, false, true));  // there are only two operations
   const auto report = HasSubstr("NegLayer");
   EXPECT_THAT(host::TakeLogTexts(), IsSupersetOf({HasSubstr("Target report:"), report}));
 
-  EXPECT_EQ(QuirenCompilation_finish(Create(model).get()), 6);
+  EXPECT_EQ(QuirenCompilation_finish(Create(model).get()), QUIREN_COMPILE_FAILED);
   EXPECT_THAT(host::TakeLogTexts(), IsSupersetOf({HasSubstr("Compile error: NoExecPlan"), report}));
 }
 
-// Backends look into branches, and trust that what is there can be.
+// Backends look into branches and rely on valid layers there. So they mustn't be asked about this
+// branch, whose results have wrong dimensions.
 TEST(Compilation, TellsNothingOfWrongBranches) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 2000000}}})");
@@ -246,10 +255,12 @@ TEST(TargetSelection, ChecksDevices) {
     int result;
     const char* text;
   } cases[] = {
-      {{}, 4, "ERROR: GetSelectedDevices passed an empty device list"},
-      {{nullptr}, 3, "ERROR: GetSelectedDevices passed a nullptr as a device"},
-      {{&stranger, &stranger}, 4, "ERROR: GetSelectedDevices passed duplicate devices"},
-      {{&stranger}, 4, "ERROR: GetSelectedDevices passed an invalid device set"},
+      {{}, QUIREN_BAD_DATA, "ERROR: GetSelectedDevices passed an empty device list"},
+      {{nullptr}, QUIREN_UNEXPECTED_NULL, "ERROR: GetSelectedDevices passed a nullptr as a device"},
+      {{&stranger, &stranger},
+       QUIREN_BAD_DATA,
+       "ERROR: GetSelectedDevices passed duplicate devices"},
+      {{&stranger}, QUIREN_BAD_DATA, "ERROR: GetSelectedDevices passed an invalid device set"},
   };
   const QuirenDevice* none = nullptr;
   for (const auto& c : cases) {
@@ -298,12 +309,12 @@ TEST(TargetSelection, AsksTheChosenDeviceAlone) {
   GetDeviceTable() = table;
 }
 
-// The targets of a machine.
+// Returns the targets that are registered on a machine.
 std::vector<int> RegisterOn(const char* devices) {
   const Machine machine(devices);
   TargetRegistry saved = std::exchange(TargetRegistry::Get(), {});
   RegisterAll();
-  RegisterAll();
+  RegisterAll();  // doing it twice must not matter
   std::vector<int> kinds;
   for (int kind = 0; kind < 256; ++kind) {
     if (TargetRegistry::Get().IsRegistered(static_cast<TargetId::Kind>(kind))) {
@@ -323,7 +334,8 @@ TEST(Registrations, NoAcceleratorWithoutItsDriver) {
   const struct {
     const char* device;
     TargetId::Kind kind;
-    std::vector<int> drivers;  // 0 for none
+    // The versions of the kernel driver that the accelerator works with. 0 stands for no driver.
+    std::vector<int> drivers;
   } cases[] = {{R"("ZUNA": {"version": 1005000})", TargetId::ZUNA_1_5, {1, 2}},
                {R"("ZUNA": {"version": 2001000})", TargetId::ZUNA_2_1, {1, 2}},
                {R"("ZUNA": {"version": 3000000})", TargetId::ZUNA_3_0, {2}},

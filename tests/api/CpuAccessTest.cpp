@@ -19,6 +19,7 @@ struct SharedFile {
     block = host::soc::Import(file.Get());
   }
   ~SharedFile() { host::soc::Release(block.host); }
+  // Returns a byte of the file as devices see it.
   uint8_t& OfDevice(uint32_t offset) const {
     return *host::soc::Memory().At(block.address + offset, 1);
   }
@@ -54,7 +55,7 @@ TEST(CpuAccessTest, EndsOnlyWhatHasBegun) {
               testing::ElementsAre("ERROR: DmabufHeapCpuSyncStart failed: -22"));
 }
 
-// In a process of its own, where nothing has opened the platform's library before.
+// Runs the next test in a second process, where nothing has opened the platform's library before.
 TEST(CpuAccessTest, SeesDevicesAgainAfterALongShortageOfDescriptors) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "UndefinedBehaviorSanitizer needs descriptors for its own checks";
@@ -69,6 +70,8 @@ TEST(CpuAccessTest, DISABLED_OutlastsAShortage) {
   const auto access = [&](int times) {
     for (int i = 0; i < times; ++i) const CpuAccess access(descriptors);
   };
+  // Without descriptors, the library can't be opened. After many failures, CpuAccess tries that
+  // only once in 20 calls.
   rlimit before;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
   const rlimit none = {0, before.rlim_max};

@@ -22,7 +22,7 @@
 #include "tests/support/TestDevice.h"
 #include "tests/support/TestNetwork.h"
 
-// What executions do with the caller's buffers, memory objects and fences.
+// Tests what executions do with the caller's buffers, memory objects and fences.
 
 namespace quiren::test {
 namespace {
@@ -35,15 +35,18 @@ using testing::StartsWith;
 using util::FileDescriptor;
 
 using Vector = std::vector<int32_t>;
+constexpr int kVectorSize = 4 * sizeof(int32_t);  // the bytes of an input or output
 
-// A network of one result on a device of the test's own, which adds its inputs.
+// Runs a network on a TestDevice, which adds its two inputs. The test makes the compiled network
+// itself.
 class ExecutionTest : public testing::Test {
  protected:
   static constexpr TargetId::Kind kKind = TargetId::KIPU;
 
   ExecutionTest() { TestDevice::Register(kKind); }
 
-  // Two inputs and an output of four integers, unless a test says otherwise.
+  // Loads the network. Inputs and outputs have four integers. A test can give the output other
+  // dimensions: those in the model, and those that the compiled network has.
   void Load(std::vector<uint32_t> outputDims = {4}, qir::Dimensions compiledDims = {4}) {
     const auto add = [this](std::vector<uint32_t> dims) {
       OperandRecord operand;
@@ -66,10 +69,12 @@ class ExecutionTest : public testing::Test {
   }
 
   int SetInput(int32_t index, const Vector& values) {
-    return QuirenExecution_setInput(&*execution, index, nullptr, values.data(), 4 * values.size());
+    return QuirenExecution_setInput(&*execution, index, nullptr, values.data(),
+                                    sizeof(int32_t) * values.size());
   }
   int SetOutput(Vector& values) {
-    return QuirenExecution_setOutput(&*execution, 0, nullptr, values.data(), 4 * values.size());
+    return QuirenExecution_setOutput(&*execution, 0, nullptr, values.data(),
+                                     sizeof(int32_t) * values.size());
   }
 
   ModelBuilder model;
@@ -77,30 +82,30 @@ class ExecutionTest : public testing::Test {
   HmpTimeInfo times{nullptr, false};
   std::unique_ptr<Runtime> runtime;
   std::optional<QuirenExecution> execution;
-  const Vector one = {1, 2, 3, 4}, two = {10, 20, 30, 40};
+  const Vector ones = {1, 2, 3, 4}, tens = {10, 20, 30, 40};
   Vector output = Vector(4);
 };
 
 TEST_F(ExecutionTest, RefusesWhatItCantUse) {
   Load();
-  EXPECT_EQ(SetInput(0, one), 0);
-  EXPECT_EQ(QuirenExecution_compute(&*execution), 7);
+  EXPECT_EQ(SetInput(0, ones), 0);
+  EXPECT_EQ(QuirenExecution_compute(&*execution), QUIREN_BAD_STATE);
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Input 1 was never set"));
 
   const uint32_t dims[] = {5};
   const QuirenOperandType other = {QUIREN_TENSOR_INT32, 1, dims, 0, 0};
-  EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, &other, two.data(), 20), 4);
-  EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, nullptr, 4), 4);
-  EXPECT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, nullptr, 0), 3);
-  EXPECT_EQ(SetInput(0, Vector(3)), 4);
-  EXPECT_EQ(SetInput(2, one), 4);
-  EXPECT_EQ(SetInput(-1, one), 4);
+  EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, &other, tens.data(), 20), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, nullptr, 4), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, nullptr, 0), QUIREN_UNEXPECTED_NULL);
+  EXPECT_EQ(SetInput(0, Vector(3)), QUIREN_BAD_DATA);
+  EXPECT_EQ(SetInput(2, ones), QUIREN_BAD_DATA);
+  EXPECT_EQ(SetInput(-1, ones), QUIREN_BAD_DATA);
   Vector tooSmall(3);
   EXPECT_EQ(SetOutput(tooSmall), 0);
-  EXPECT_EQ(SetInput(1, two), 0);
-  EXPECT_EQ(QuirenExecution_compute(&*execution), 9);
+  EXPECT_EQ(SetInput(1, tens), 0);
+  EXPECT_EQ(QuirenExecution_compute(&*execution), QUIREN_OUTPUT_INSUFFICIENT_SIZE);
 
-  // What was set before still holds.
+  // The refused calls haven't changed the inputs that were set before.
   EXPECT_EQ(SetOutput(output), 0);
   EXPECT_EQ(QuirenExecution_compute(&*execution), 0);
   EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
@@ -109,7 +114,7 @@ TEST_F(ExecutionTest, RefusesWhatItCantUse) {
 TEST_F(ExecutionTest, ChecksItsHints) {
   Load();
   EXPECT_EQ(QuirenExecution_setBoostHint(&*execution, 100), 0);
-  EXPECT_EQ(QuirenExecution_setBoostHint(&*execution, 101), 4);
+  EXPECT_EQ(QuirenExecution_setBoostHint(&*execution, 101), QUIREN_BAD_DATA);
   EXPECT_EQ(hints.boostHint, 100);
   host::TakeLogTexts();
   EXPECT_EQ(QuirenExecution_setLoopTimeout(&*execution, 15'000'000'000), 0);
@@ -118,7 +123,7 @@ TEST_F(ExecutionTest, ChecksItsHints) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre(StartsWith("WARNING: ")));
 }
 
-// Gives loops the time that the caller gave.
+// Notes the time that loops may take.
 struct TimedDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult&, const ExecutionOptions& options, SubgraphQoSInfo*) override {
@@ -131,8 +136,8 @@ struct TimedDevice : TestDevice {
 TEST_F(ExecutionTest, LoopsHaveWholeMilliseconds) {
   TestDevice::Register<TimedDevice>(kKind);
   Load();
-  SetInput(0, one);
-  SetInput(1, two);
+  SetInput(0, ones);
+  SetInput(1, tens);
   QuirenExecution_compute(&*execution);
   for (const uint64_t nanoseconds : {uint64_t{0}, uint64_t{1}, uint64_t{1'999'999}, ~uint64_t{0}}) {
     QuirenExecution_setLoopTimeout(&*execution, nanoseconds);
@@ -141,30 +146,31 @@ TEST_F(ExecutionTest, LoopsHaveWholeMilliseconds) {
   EXPECT_THAT(TimedDevice::loopTimeouts, ElementsAre(2000, 0, 1, 1, 15000));
 }
 
-// Adds the first input to the second one, which is the network's state.
+// Makes the second input the state of the network: after each run, it becomes the output.
 struct RememberingDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override {
     return TestDevice::Execute(result, options, qos) &&
-           GetSettings().runtime->SetInferenceInput(1, GetOperands(result)[0], 16, nullptr, true);
+           GetSettings().runtime->SetInferenceInput(1, GetOperands(result)[0], kVectorSize, nullptr,
+                                                    true);
   }
 };
 
 TEST_F(ExecutionTest, StateStaysUntilItIsSetAgain) {
   TestDevice::Register<RememberingDevice>(kKind);
   Load();
-  ASSERT_EQ(SetInput(0, one) + SetInput(1, two) + SetOutput(output), 0);
+  ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
   for (const int32_t expected : {11, 12, 13}) {
     ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
     EXPECT_EQ(output[0], expected);
   }
-  ASSERT_EQ(SetInput(1, two), 0);
+  ASSERT_EQ(SetInput(1, tens), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
   EXPECT_EQ(output[0], 11);
 }
 
-// Finds out what shape its output has only when it runs.
+// Has an output whose dimensions are only known after it has run.
 struct ShapeDevice : TestDevice {
   using TestDevice::TestDevice;
   bool FitDynamicShape(dla::CompiledResult& result) override {
@@ -178,9 +184,9 @@ TEST_F(ExecutionTest, OutputsHaveTheRankOfTheModel) {
   TestDevice::Register<ShapeDevice>(kKind);
   Load({1, 0}, {1, 1, qir::kDynamic});
   output.resize(64);
-  ASSERT_EQ(SetInput(0, one) + SetInput(1, two) + SetOutput(output), 0);
+  ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
   uint32_t rank = 0, dims[2] = {};
-  EXPECT_EQ(QuirenExecution_getOutputOperandRank(&*execution, 0, &rank), 7);
+  EXPECT_EQ(QuirenExecution_getOutputOperandRank(&*execution, 0, &rank), QUIREN_BAD_STATE);
 
   ShapeDevice::dims = {1, 1, 5};
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
@@ -191,8 +197,8 @@ TEST_F(ExecutionTest, OutputsHaveTheRankOfTheModel) {
 
   ShapeDevice::dims = {2, 3, 5};
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 0, dims), 4);
-  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 1, dims), 4);
+  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 0, dims), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 1, dims), QUIREN_BAD_DATA);
 }
 
 // ---- Memory objects -----------------------------------------------------------------------------
@@ -223,22 +229,28 @@ FileDescriptor MakeFile(size_t size) {
 TEST_F(ExecutionTest, WorksInAFile) {
   Load();
   const FileDescriptor file = MakeFile(8192);
-  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 4100 + 28), 16);
-  const MemoryPtr inputs = MakeMemory(file, 100, 4100), outputs = MakeMemory(file, 4096, 0);
-  ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, inputs.get(), 28, 16), 0);
-  ASSERT_EQ(SetInput(1, two), 0);
-  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, outputs.get(), 4080, 16),
+  // The input lies somewhere in a memory object that begins anywhere in the file. The output lies
+  // at the very end of another one.
+  constexpr size_t kInputMemory = 4100, kInputOffset = 28, kOutputOffset = 4096 - kVectorSize;
+  ASSERT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, kInputMemory + kInputOffset), kVectorSize);
+  const MemoryPtr inputs = MakeMemory(file, 100, kInputMemory), outputs = MakeMemory(file, 4096, 0);
+  ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, inputs.get(), kInputOffset,
+                                               kVectorSize),
+            0);
+  ASSERT_EQ(SetInput(1, tens), 0);
+  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, outputs.get(),
+                                                kOutputOffset, kVectorSize),
             0);
   for (const int32_t expected : {11, 15}) {
     ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-    ASSERT_EQ(pread(file.Get(), output.data(), 16, 4080), 16);
+    ASSERT_EQ(pread(file.Get(), output.data(), kVectorSize, kOutputOffset), kVectorSize);
     EXPECT_EQ(output[0], expected);
     const int32_t five = 5;
-    ASSERT_EQ(pwrite(file.Get(), &five, 4, 4100 + 28), 4);
+    ASSERT_EQ(pwrite(file.Get(), &five, 4, kInputMemory + kInputOffset), 4);
   }
 }
 
-// Five floats are the CPU's, and the bytes behind them, in the same cache line, an accelerator's.
+// The CPU writes five floats, and an accelerator writes bytes behind them, in the same cache line.
 TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"NEON": {}, "ZUNA": {"version": 2000000}}})");
@@ -248,8 +260,8 @@ TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
   const ModelPtr model(created);
   const uint32_t dims[] = {1, 1, 1, 5}, operands[] = {0, 1, 2, 3};
   for (const int32_t type : {QUIREN_TENSOR_FLOAT32, QUIREN_TENSOR_QUANT8_ASYMM}) {
-    const QuirenOperandType picture = {type, 4, dims, type == QUIREN_TENSOR_FLOAT32 ? 0.f : 1.f, 0};
-    for (int i = 0; i < 2; ++i) QuirenModel_addOperand(created, &picture);
+    const QuirenOperandType image = {type, 4, dims, type == QUIREN_TENSOR_FLOAT32 ? 0.f : 1.f, 0};
+    for (int i = 0; i < 2; ++i) QuirenModel_addOperand(created, &image);
   }
   for (const int i : {0, 2}) {
     QuirenModel_addOperation(created, QUIREN_RELU, 1, &operands[i], 1, &operands[i + 1]);
@@ -282,47 +294,50 @@ TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
   }
 }
 
-// The memory of such a device is as long as what is mapped of it.
+// Files such as /dev/zero have no size: a memory object can begin anywhere in them.
 TEST_F(ExecutionTest, WorksBehindTheStartOfADevice) {
   Load();
   const FileDescriptor zeros(open("/dev/zero", O_RDWR | O_CLOEXEC));
   const MemoryPtr memory = MakeMemory(zeros, 4096, 8192);
-  ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), 0, 16), 0);
-  ASSERT_EQ(SetInput(1, two) + SetOutput(output), 0);
+  ASSERT_EQ(
+      QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), 0, kVectorSize), 0);
+  ASSERT_EQ(SetInput(1, tens) + SetOutput(output), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  EXPECT_EQ(output, two);
+  EXPECT_EQ(output, tens);
 }
 
-// What the device writes first would be read as the next element of the input.
+// The output begins one element behind the input. If the device wrote there directly, it would
+// change elements that it has yet to read.
 TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
-  constexpr size_t kWhole = 256;  // with less the device works elsewhere
+  constexpr size_t kWhole = 256;  // what the output's buffer has; with less, the device gets a copy
   Load();
-  Vector shared = one;
+  Vector shared = ones;
   shared.resize(1 + kWhole / 4);
-  ASSERT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, &shared[0], 16), 0);
-  ASSERT_EQ(SetInput(1, two), 0);
+  ASSERT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, &shared[0], kVectorSize), 0);
+  ASSERT_EQ(SetInput(1, tens), 0);
   ASSERT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, &shared[1], kWhole), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
   shared.resize(5);
   EXPECT_THAT(shared, ElementsAre(1, 11, 22, 33, 44));
 
   const FileDescriptor file = MakeFile(4096), sameFile(dup(file.Get()));
-  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 128), 16);
+  ASSERT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, 128), kVectorSize);
   const MemoryPtr from = MakeMemory(file, 4096, 0), to = MakeMemory(sameFile, 4000, 32);
-  ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, from.get(), 128, 16), 0);
+  ASSERT_EQ(
+      QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, from.get(), 128, kVectorSize), 0);
   ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, to.get(), 100, kWhole), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  ASSERT_EQ(pread(file.Get(), output.data(), 16, 132), 16);
+  ASSERT_EQ(pread(file.Get(), output.data(), kVectorSize, 132), kVectorSize);
   EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
 
-  // The same file, where the caller sees it.
-  ASSERT_EQ(pwrite(file.Get(), one.data(), 16, 128), 16);
+  // The output is the same file again, but through the caller's own mapping.
+  ASSERT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, 128), kVectorSize);
   auto* mapped =
       static_cast<uint8_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, file.Get(), 0));
   ASSERT_NE(mapped, MAP_FAILED);
   ASSERT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, mapped + 132, kWhole), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  ASSERT_EQ(pread(file.Get(), output.data(), 16, 132), 16);
+  ASSERT_EQ(pread(file.Get(), output.data(), kVectorSize, 132), kVectorSize);
   EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
   munmap(mapped, 4096);
 }
@@ -332,12 +347,15 @@ TEST_F(ExecutionTest, KeepsCachesCoherentAroundAnInference) {
   const FileDescriptor file = MakeFile(4096);
   const MemoryPtr memory = MakeMemory(file, 4096, 0);
   for (const int i : {0, 1}) {
-    ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 0, 16), 0);
+    ASSERT_EQ(
+        QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 0, kVectorSize),
+        0);
   }
   const auto countSections = FindPlatformFunction<uint64_t()>("QuirenHost_getTraceSectionCount");
   const uint64_t before = countSections();
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  EXPECT_EQ(countSections() - before, 3u);  // the call, and the file before and after the run
+  // The call itself, and a flush of the file before and after the run.
+  EXPECT_EQ(countSections() - before, 3u);
   EXPECT_EQ(FindPlatformFunction<int()>("QuirenHost_getTraceDepth")(), 0);
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre());
 }
@@ -350,12 +368,14 @@ TEST_F(ExecutionTest, NeverLeavesTheMemory) {
   const struct {
     const MemoryPtr& memory;
     size_t offset, length;
-    int result;
+    bool isInside;
   } cases[] = {
-      {whole, 0, 4096, 0},      {whole, 4080, 16, 0},     {whole, 4081, 16, 4}, {whole, 0, 4097, 4},
-      {whole, SIZE_MAX, 16, 4}, {whole, 16, SIZE_MAX, 4}, {tooLong, 0, 16, 4},  {noFile, 0, 16, 4},
+      {whole, 0, 4096, true},  {whole, 4080, 16, true},      {whole, 4081, 16, false},
+      {whole, 0, 4097, false}, {whole, SIZE_MAX, 16, false}, {whole, 16, SIZE_MAX, false},
+      {tooLong, 0, 16, false}, {noFile, 0, 16, false},
   };
-  for (const auto& [memory, offset, length, result] : cases) {
+  for (const auto& [memory, offset, length, isInside] : cases) {
+    const int result = isInside ? QUIREN_NO_ERROR : QUIREN_BAD_DATA;
     EXPECT_EQ(
         QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), offset, length),
         result)
@@ -365,10 +385,10 @@ TEST_F(ExecutionTest, NeverLeavesTheMemory) {
         result);
   }
   QuirenMemory* memory = whole.get();
-  EXPECT_EQ(QuirenMemory_createFromFd(0, PROT_READ, 3, 0, &memory), 4);
+  EXPECT_EQ(QuirenMemory_createFromFd(0, PROT_READ, 3, 0, &memory), QUIREN_BAD_DATA);
   EXPECT_EQ(memory, nullptr);
-  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, -1, 0, &memory), 4);
-  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, 3, SIZE_MAX, &memory), 4);
+  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, -1, 0, &memory), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, 3, SIZE_MAX, &memory), QUIREN_BAD_DATA);
 }
 
 TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
@@ -376,17 +396,19 @@ TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
   const HardwareBufferPtr blob = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, 4096);
   const MemoryPtr memory = MakeMemory(blob);
   const auto set = [this](const MemoryPtr& memory, size_t offset) {
-    return QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), offset, 16);
+    return QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), offset,
+                                              kVectorSize);
   };
   ASSERT_EQ(set(memory, 16), 0);
-  ASSERT_EQ(SetInput(1, two), 0);
-  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), 4080, 16),
-            0);
+  ASSERT_EQ(SetInput(1, tens), 0);
+  ASSERT_EQ(
+      QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), 4080, kVectorSize),
+      0);
   for (const int32_t value : {1, 2}) {
     {
       const HardwareBufferLock lock(blob);
       static_cast<int32_t*>(lock.GetAddress())[4] = value;
-      EXPECT_EQ(QuirenExecution_compute(&*execution), 5);
+      EXPECT_EQ(QuirenExecution_compute(&*execution), QUIREN_OP_FAILED);
     }
     ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
     const HardwareBufferLock lock(blob);
@@ -398,8 +420,8 @@ TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
   const HardwareBufferPtr dense = MakeHardwareBuffer(kPixels, 64, 32),
                           padded = MakeHardwareBuffer(kPixels, 65, 32);
   EXPECT_EQ(set(MakeMemory(dense), 8192 - 16), 0);
-  EXPECT_EQ(set(MakeMemory(dense), 8192 - 15), 4);
-  EXPECT_EQ(set(MakeMemory(padded), 0), 4);
+  EXPECT_EQ(set(MakeMemory(dense), 8192 - 15), QUIREN_BAD_DATA);
+  EXPECT_EQ(set(MakeMemory(padded), 0), QUIREN_BAD_DATA);
 }
 
 // ---- Fences -------------------------------------------------------------------------------------
@@ -417,7 +439,7 @@ EventPtr MakeEvent(const FileDescriptor& fence) {
 
 TEST_F(ExecutionTest, WaitsForAllItsDependencies) {
   Load();
-  ASSERT_EQ(SetInput(0, one) + SetInput(1, two) + SetOutput(output), 0);
+  ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
   std::vector<FileDescriptor> fences;
   std::vector<EventPtr> events;
   std::vector<const QuirenEvent*> dependencies;
@@ -447,7 +469,8 @@ TEST_F(ExecutionTest, WaitsForAllItsDependencies) {
 
   const EventPtr done(event);
   int32_t fd = 0;
-  EXPECT_EQ(QuirenEvent_getSyncFenceFd(event, &fd), 5);  // the outputs are written already
+  // There is no fence, since the outputs are written already.
+  EXPECT_EQ(QuirenEvent_getSyncFenceFd(event, &fd), QUIREN_OP_FAILED);
   EXPECT_EQ(fd, -1);
   EXPECT_EQ(QuirenEvent_wait(event), 0);
 }
@@ -456,10 +479,10 @@ TEST(Event, NeedsAFence) {
   auto* event = reinterpret_cast<QuirenEvent*>(8);
   constexpr int kClosed = 1000;
   for (const int fd : {-1, 0, kClosed}) {
-    EXPECT_EQ(QuirenEvent_createFromSyncFenceFd(fd, &event), 4);
+    EXPECT_EQ(QuirenEvent_createFromSyncFenceFd(fd, &event), QUIREN_BAD_DATA);
     EXPECT_EQ(event, nullptr);
   }
-  EXPECT_EQ(QuirenEvent_wait(nullptr), 3);
+  EXPECT_EQ(QuirenEvent_wait(nullptr), QUIREN_UNEXPECTED_NULL);
 
   const FileDescriptor fence(eventfd(1, EFD_CLOEXEC));
   const EventPtr signalled = MakeEvent(fence);
@@ -471,7 +494,8 @@ TEST(Event, NeedsAFence) {
   EXPECT_EQ(QuirenEvent_wait(signalled.get()), 0);
 }
 
-// Answers at once and computes on a thread, behind the fence it is given.
+// Execute returns at once. The device computes in a thread, when the fence that it gets has
+// signalled.
 struct FencedDevice : TestDevice {
   using TestDevice::TestDevice;
   bool SupportsFencedExecution() const override { return true; }
@@ -503,7 +527,7 @@ struct FencedDevice : TestDevice {
   std::vector<IOBinding> outputs_;
 };
 
-// With all operands in one file.
+// Runs a network on a FencedDevice, with all operands in one file.
 class FenceTest : public ExecutionTest {
  protected:
   static constexpr size_t kOutput = 256, kOutputSize = 256;
@@ -512,11 +536,13 @@ class FenceTest : public ExecutionTest {
     TestDevice::Register<FencedDevice>(kKind);
     FencedDevice::status = 0;
     Load();
-    EXPECT_EQ(pwrite(file.Get(), one.data(), 16, 0) + pwrite(file.Get(), two.data(), 16, 128), 32);
+    EXPECT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, 0) +
+                  pwrite(file.Get(), tens.data(), kVectorSize, 128),
+              2 * kVectorSize);
     for (const uint32_t i : {0, 1}) {
-      EXPECT_EQ(
-          QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 128 * i, 16),
-          0);
+      EXPECT_EQ(QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 128 * i,
+                                                   kVectorSize),
+                0);
     }
     SetOutputInFile(kOutputSize);
   }
@@ -528,11 +554,12 @@ class FenceTest : public ExecutionTest {
   }
   Vector ReadOutput() {
     Vector values(4);
-    EXPECT_EQ(pread(file.Get(), values.data(), 16, kOutput), 16);
+    EXPECT_EQ(pread(file.Get(), values.data(), kVectorSize, kOutput), kVectorSize);
     return values;
   }
+  // Starts an execution that waits for `fence`. The event that it returns signals the end.
   EventPtr StartBehind(const FileDescriptor& fence) {
-    // Whoever frees an event waits for it.
+    // Freeing an event waits for it, so the dependency must stay.
     const QuirenEvent* dependency = dependencies.emplace_back(MakeEvent(fence)).get();
     QuirenEvent* event = nullptr;
     EXPECT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, &dependency, 1, 0, &event),
@@ -558,9 +585,11 @@ TEST_F(FenceTest, RunsBehindFences) {
     const EventPtr done = StartBehind(fence);
     EXPECT_THAT(ReadOutput(), Each(0));
     eventfd_write(fence.Get(), 1);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(QuirenEvent_wait(done.get()), status == 0 ? 0 : 11);
+    for (int i = 0; i < 2; ++i)
+      EXPECT_EQ(QuirenEvent_wait(done.get()),
+                status == 0 ? QUIREN_NO_ERROR : QUIREN_MISSED_DEADLINE);
     EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
-    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), 16, kOutput), 16);
+    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), kVectorSize, kOutput), kVectorSize);
   }
 }
 
@@ -572,24 +601,25 @@ TEST_F(FenceTest, FreeingAnEventWaitsForTheOutputs) {
   signaller.join();
 }
 
-// What is copied comes too early, or too late, for a fence.
+// Inputs would be copied before the fence has signalled, and outputs after the event has.
 TEST_F(FenceTest, RunsAtOnceWhereTheDeviceWorksInACopy) {
   eventfd_write(fence.Get(), 1);
   const auto expectNoFence = [&] {
     const EventPtr done = StartBehind(fence);
     EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
     int32_t fd = 0;
-    EXPECT_EQ(QuirenEvent_getSyncFenceFd(done.get(), &fd), 5);
-    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), 16, kOutput), 16);
+    EXPECT_EQ(QuirenEvent_getSyncFenceFd(done.get(), &fd), QUIREN_OP_FAILED);
+    ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), kVectorSize, kOutput), kVectorSize);
   };
   SetOutputInFile(kOutputSize - 1);
   expectNoFence();
   SetOutputInFile(kOutputSize);
-  ASSERT_EQ(SetInput(1, two), 0);
+  ASSERT_EQ(SetInput(1, tens), 0);
   expectNoFence();
 }
 
-// A network that goes on with the output has to lock it, too.
+// The runtime mustn't keep the output locked until the event signals: a network that reads it next
+// has to lock it before.
 TEST_F(FenceTest, LeavesHardwareBuffersToOthers) {
   const HardwareBufferPtr buffer = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, kOutputSize);
   const MemoryPtr output = MakeMemory(buffer);
@@ -604,14 +634,14 @@ TEST_F(FenceTest, LeavesHardwareBuffersToOthers) {
   EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[3], 44);
 }
 
-// Both work in the network's buffers.
+// Both executions use the buffers of the same network.
 TEST_F(FenceTest, TheNextExecutionWaitsForTheOneBeforeIt) {
   QuirenExecution next(*runtime, model, hints, times);
   Vector sum(4);
   for (const uint32_t i : {0, 1}) {
-    ASSERT_EQ(QuirenExecution_setInput(&next, i, nullptr, one.data(), 16), 0);
+    ASSERT_EQ(QuirenExecution_setInput(&next, i, nullptr, ones.data(), kVectorSize), 0);
   }
-  ASSERT_EQ(QuirenExecution_setOutput(&next, 0, nullptr, sum.data(), 16), 0);
+  ASSERT_EQ(QuirenExecution_setOutput(&next, 0, nullptr, sum.data(), kVectorSize), 0);
   const EventPtr done = StartBehind(fence);
   std::thread signaller = SignalSoon();
   EXPECT_EQ(QuirenExecution_compute(&next), 0);

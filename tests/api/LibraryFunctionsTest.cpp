@@ -17,7 +17,7 @@ TEST(LibraryFunctions, TellVersionAndTimeouts) {
   EXPECT_EQ(Quiren_getVersion(&version), 0);
   EXPECT_EQ(std::vector({version.major, version.minor, version.patch}),
             (std::vector<uint8_t>{5, 1, 2}));
-  EXPECT_EQ(Quiren_getVersion(nullptr), 3);
+  EXPECT_EQ(Quiren_getVersion(nullptr), QUIREN_UNEXPECTED_NULL);
   EXPECT_EQ(Quiren_getDefaultLoopTimeout(), 2'000'000'000u);
   EXPECT_EQ(Quiren_getMaximumLoopTimeout(), 15'000'000'000u);
 }
@@ -25,11 +25,11 @@ TEST(LibraryFunctions, TellVersionAndTimeouts) {
 TEST(LibraryFunctions, DevicesAreNumbered) {
   uint32_t count = 99;
   ASSERT_EQ(Quiren_getDeviceCount(&count), 0);
-  EXPECT_EQ(count, 0u);  // this machine has but a CPU
+  EXPECT_EQ(count, 0u);  // this machine only has a CPU, which isn't a device
   QuirenDevice* const before = reinterpret_cast<QuirenDevice*>(&count);
   QuirenDevice* device = before;
   host::TakeLogTexts();
-  EXPECT_EQ(Quiren_getDevice(count, &device), 4);
+  EXPECT_EQ(Quiren_getDevice(count, &device), QUIREN_BAD_DATA);
   EXPECT_EQ(device, before);
 
   const QuirenDevice gpu = {"vyk-gpu", "GPU"};
@@ -38,7 +38,7 @@ TEST(LibraryFunctions, DevicesAreNumbered) {
   EXPECT_STREQ(text, "vyk-gpu");
   EXPECT_EQ(QuirenDevice_getDescription(&gpu, &text), 0);
   EXPECT_STREQ(text, "GPU");
-  EXPECT_EQ(QuirenDevice_getDescription(nullptr, &text), 3);
+  EXPECT_EQ(QuirenDevice_getDescription(nullptr, &text), QUIREN_UNEXPECTED_NULL);
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Quiren_getDevice passed an invalid device "
                                                 "index",
                                                 "ERROR: QuirenDevice_getName passed a nullptr"));
@@ -72,9 +72,10 @@ TEST(InterfaceFrame, NoExceptionGetsOut) {
 }
 
 TEST(InterfaceFrame, StatusBitsBecomeResults) {
-  EXPECT_EQ(StatusToResultCode(kStatusTimeout | kStatusOutputTooSmall), 9);
-  EXPECT_EQ(StatusToResultCode(kStatusTimeout), 11);
-  EXPECT_EQ(StatusToResultCode(4), 5);
+  EXPECT_EQ(StatusToResultCode(kStatusTimeout | kStatusOutputTooSmall),
+            QUIREN_OUTPUT_INSUFFICIENT_SIZE);
+  EXPECT_EQ(StatusToResultCode(kStatusTimeout), QUIREN_MISSED_DEADLINE);
+  EXPECT_EQ(StatusToResultCode(4), QUIREN_OP_FAILED);
 }
 
 TEST(Extensions, ThereIsOne) {
@@ -84,7 +85,7 @@ TEST(Extensions, ThereIsOne) {
   EXPECT_EQ(QuirenDevice_getExtensionSupport("com.orbavine.General_operation", &supported), 0);
   EXPECT_FALSE(supported);
   host::TakeLogTexts();
-  EXPECT_EQ(QuirenDevice_getExtensionSupport(nullptr, &supported), 3);
+  EXPECT_EQ(QuirenDevice_getExtensionSupport(nullptr, &supported), QUIREN_UNEXPECTED_NULL);
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
 }
 

@@ -10,14 +10,16 @@
 
 namespace {
 
-std::atomic<int64_t> allocationsLeft = -1;  // none fails while it is negative
+// How many allocations succeed before one fails. While it is negative, none fails.
+std::atomic<int64_t> allocationsLeft = -1;
 
 }  // namespace
 
-// Sanitizers bring their own malloc.
+// Sanitizers have a malloc of their own, which can't be replaced.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define CAN_REFUSE_MEMORY
-// Instead of the C library's, for the whole program and all libraries. LLVM's vectors use it, too.
+// Replaces the C library's malloc for the whole program and all libraries. `new` would not be
+// enough: LLVM's vectors call malloc themselves.
 extern "C" void* __libc_malloc(size_t size);
 extern "C" void* malloc(size_t size) {
   return allocationsLeft >= 0 && allocationsLeft-- == 0 ? nullptr : __libc_malloc(size);
@@ -27,7 +29,8 @@ extern "C" void* malloc(size_t size) {
 namespace quiren::test {
 namespace {
 
-// Whichever allocation fails: the caller gets a result, and the next try is as good as ever.
+// Lets one allocation after the other fail. Each time, the caller must get a result code.
+// Afterwards, networks must compile and run as before.
 class MemoryShortageTest : public testing::TestWithParam<const char*> {
  protected:
   void SetUp() override {
@@ -50,15 +53,16 @@ TEST_P(MemoryShortageTest, EndsNoProcess) {
     const CompilationPtr compilation = Create(network.GetModel());
     allocationsLeft = allocations;
     const int result = QuirenCompilation_finish(compilation.get());
-    if (allocationsLeft.exchange(-1) >= 0) break;  // none failed
+    if (allocationsLeft.exchange(-1) >= 0) break;  // there were fewer allocations than that
     if (result == QUIREN_NO_ERROR) {
       EXPECT_EQ(Restored(Store(compilation)).result, QUIREN_NO_ERROR) << allocations;
     }
-    std::vector<float> now;
-    if (result != QUIREN_NO_ERROR || CallerNetwork::TryToCompute(compilation.get(), now) != 0) {
+    std::vector<float> computed;
+    if (result != QUIREN_NO_ERROR ||
+        CallerNetwork::TryToCompute(compilation.get(), computed) != 0) {
       ++failures;
-    } else {  // maybe in another precision
-      EXPECT_THAT(now, testing::Pointwise(testing::FloatNear(1e-2f), classes));
+    } else {  // the network may now run in another precision
+      EXPECT_THAT(computed, testing::Pointwise(testing::FloatNear(1e-2f), classes));
     }
   }
   EXPECT_GT(failures, 100);

@@ -31,7 +31,7 @@ class ModelTest : public testing::Test {
     return static_cast<uint32_t>(model->graph.operands.size() - 1);
   }
 
-  // A row of that many bytes with a value.
+  // Adds a constant with so many bytes.
   const OperandRecord& AddBytes(uint32_t length) {
     const uint32_t index = AddOperand(QUIREN_TENSOR_QUANT8_ASYMM, {length});
     EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), length), 0);
@@ -62,14 +62,14 @@ TEST_F(ModelTest, SmallValuesAreCopiedAndLargeOnesReferenced) {
   EXPECT_EQ(QuirenModel_finish(&model_), 0);
   const auto* copy = static_cast<const uint8_t*>(model_.graph.operands[1].valuePointer);
   EXPECT_THAT(std::vector(copy, copy + 3), ElementsAre(1, 2, 3));
-  EXPECT_EQ(QuirenModel_setOperandValue(&model_, 0, bytes_.data(), 1), 1);
+  EXPECT_EQ(QuirenModel_setOperandValue(&model_, 0, bytes_.data(), 1), QUIREN_OUT_OF_MEMORY);
 }
 
 TEST_F(ModelTest, InputsAndOutputsStayAsExecutionsKnowThem) {
   const uint32_t x = AddOperand(QUIREN_TENSOR_FLOAT32, {1});
   EXPECT_EQ(QuirenModel_finish(&model_), 0);
   EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, &x, 1, &x), 0);
-  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, &x, 0, &x), 7);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, &x, 0, &x), QUIREN_BAD_STATE);
   EXPECT_THAT(model_.graph.inputIndexes, ElementsAre(x));
 }
 
@@ -81,15 +81,18 @@ TEST_F(ModelTest, AValueHasTheSizeOfItsOperand) {
     int result;
   } cases[] = {
       {QUIREN_BOOL, {}, 1, 0},
-      {QUIREN_FLOAT16, {7}, 2, 0},  // a scalar, whatever its dimensions
+      {QUIREN_FLOAT16, {7}, 2, 0},  // scalars ignore their dimensions
       {QUIREN_TENSOR_FLOAT32, {2, 3}, 24, 0},
-      {QUIREN_TENSOR_FLOAT32, {2, 3}, 23, 4},
+      {QUIREN_TENSOR_FLOAT32, {2, 3}, 23, QUIREN_BAD_DATA},
       {9001, {2}, 8, 0},
-      {16, {2}, 2, 4},
+      {16, {2}, 2, QUIREN_BAD_DATA},
       {1 << 16 | 256, {}, 77, 0},
-      {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, 0, 4},
-      {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, static_cast<size_t>(uint64_t{1} << 32), 4},
-      {QUIREN_TENSOR_FLOAT32, {1u << 31, 1u << 31, 1}, 0, 4},
+      {QUIREN_TENSOR_QUANT8_ASYMM, {65536, 65536}, 0, QUIREN_BAD_DATA},
+      {QUIREN_TENSOR_QUANT8_ASYMM,
+       {65536, 65536},
+       static_cast<size_t>(uint64_t{1} << 32),
+       QUIREN_BAD_DATA},
+      {QUIREN_TENSOR_FLOAT32, {1u << 31, 1u << 31, 1}, 0, QUIREN_BAD_DATA},
   };
   for (const auto& c : cases) {
     const uint32_t index = AddOperand(c.type, c.dimensions);
@@ -104,8 +107,9 @@ TEST_F(ModelTest, RefusedInputsAndOutputsChangeNothing) {
   const uint32_t index = AddOperand(QUIREN_TENSOR_FLOAT32, {1});
   const uint32_t good[] = {index}, bad[] = {index, 7};
   EXPECT_EQ(QuirenModel_setOperandValue(&model_, index, bytes_.data(), 4), 0);
-  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, nullptr, 1, good), 3);
-  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, good, 2, bad), 4);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 0, nullptr, 1, good),
+            QUIREN_UNEXPECTED_NULL);
+  EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(&model_, 1, good, 2, bad), QUIREN_BAD_DATA);
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: QuirenModel_identifyInputsAndOutputs passed operand 7 of 1"));
   EXPECT_TRUE(model_.graph.operands[index].IsConstant());
@@ -151,7 +155,8 @@ TEST_F(ModelTest, ChannelScalesFitTheirOperand) {
       {{0, 2, negative}, "Check failed: channelQuant.scales[i] > 0.0f "},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model_, index, &c.params), 4);
+    EXPECT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model_, index, &c.params),
+              QUIREN_BAD_DATA);
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre(StartsWith(c.log)));
   }
   const QuirenSymmPerChannelQuantParams good = {0, 2, scales};
@@ -166,18 +171,19 @@ TEST_F(ModelTest, ExtensionsGetPrefixesAsTheyAreAskedFor) {
   EXPECT_EQ(type, 65536);
   EXPECT_EQ(QuirenModel_getExtensionOperandType(&model_, name, 256, &type), 0);
   EXPECT_EQ(type, 65792);
-  EXPECT_EQ(QuirenModel_getExtensionOperandType(&model_, "other", 256, &type), 5);
+  EXPECT_EQ(QuirenModel_getExtensionOperandType(&model_, "other", 256, &type), QUIREN_OP_FAILED);
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Not Supported extension name: other"));
 
   const uint32_t index = AddOperand(type);
-  EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 2), 7);
+  EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 2),
+            QUIREN_BAD_STATE);
   EXPECT_EQ(QuirenModel_finish(&model_), 0);
-  EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 0), 4);
+  EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 0), QUIREN_BAD_DATA);
   EXPECT_EQ(QuirenModel_setOperandExtensionData(&model_, index, bytes_.data(), 2), 0);
   EXPECT_THAT(model_.graph.operands[index].extensionData, ElementsAre(1, 2));
 }
 
-// Each model refers to the one before it, twice.
+// Each model refers to the one before it twice, but must be stored only once.
 TEST_F(ModelTest, ReferencesOfNestedModelsLeadIntoTheFinishedModel) {
   std::vector<std::unique_ptr<QuirenModel>> models;
   for (uint32_t depth = 0; depth < 40; ++depth) {
@@ -204,12 +210,12 @@ TEST_F(ModelTest, ReferencesOfNestedModelsLeadIntoTheFinishedModel) {
 TEST_F(ModelTest, OnlyFinishedModelsAreValues) {
   QuirenModel branch;
   const uint32_t index = AddOperand(QUIREN_SUBGRAPH);
-  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), 7);
+  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), QUIREN_BAD_STATE);
   EXPECT_EQ(QuirenModel_finish(&branch), 0);
-  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index + 1, &branch), 4);
+  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index + 1, &branch), QUIREN_BAD_DATA);
   EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), 0);
   EXPECT_EQ(QuirenModel_finish(&model_), 0);
-  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), 1);
+  EXPECT_EQ(QuirenModel_setOperandValueFromModel(&model_, index, &branch), QUIREN_OUT_OF_MEMORY);
 }
 
 TEST_F(ModelTest, AFinishedModelCanBeDrawn) {
@@ -245,7 +251,7 @@ INFO: }
 )dot");
 }
 
-// The form that stored networks begin with.
+// Stored networks begin with these records, so their size mustn't change.
 TEST_F(ModelTest, StoredOperandsTake100Bytes) {
   AddOperand(QUIREN_FLOAT32);
   EXPECT_EQ(ToBytes(model_.graph.operands[0]).size(), 100u);

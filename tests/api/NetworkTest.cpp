@@ -13,7 +13,7 @@
 #include "tests/api/mapping/TestModel.h"
 #include "tests/support/SecondProcess.h"
 
-// Whole networks, from the caller's description to the numbers in the caller's buffers.
+// Tests whole networks, from the caller's description to the numbers in the caller's buffers.
 
 namespace quiren::test {
 namespace {
@@ -51,7 +51,7 @@ TEST(Network, TakesAnyBatchThatTheModelLeavesOpen) {
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const ExecutionPtr execution = Start(compilation);
   const std::vector<float> input(4 * 5, 1.0f);
-  EXPECT_EQ(SetInput(execution, 0, input), 4);
+  EXPECT_EQ(SetInput(execution, 0, input), QUIREN_BAD_DATA);
   for (const uint32_t batch : {3, 5, 1}) {
     const uint32_t dims[] = {batch, 2, 2, 1};
     const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
@@ -70,10 +70,11 @@ TEST(Network, TakesAnyBatchThatTheModelLeavesOpen) {
 
 using Bytes = std::vector<uint8_t>;
 
-// Whatever the level, what the query has promised compiles and runs.
+// Networks that QuirenModel_getSupportedOperations calls supported must compile and run at every
+// level of optimisation. The parameter is the level.
 class LevelsTest : public testing::TestWithParam<const char*> {
  protected:
-  // From operand `x` to operand `y`, which is then `expected`.
+  // Runs the model with operand `x` as its input and `y` as its output, which has to be `expected`.
   static void Run(TestModel& model, uint32_t x, const Bytes& input, uint32_t y,
                   const std::vector<float>& expected) {
     QuirenModel_identifyInputsAndOutputs(&model.model, 1, &x, 1, &y);
@@ -90,7 +91,7 @@ class LevelsTest : public testing::TestWithParam<const char*> {
   }
 };
 
-// The CPU wants to know the slopes.
+// The CPU needs constant slopes, so the compiler has to compute them itself.
 TEST_P(LevelsTest, ComputeConstantsThatATargetNeeds) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
@@ -112,7 +113,7 @@ TEST_P(LevelsTest, LeaveOutWhatNobodyReads) {
   Run(model, x, {1, 2, 3, 4}, 1, {0.5f, 1, 1.5f, 2});
 }
 
-// As it stands, the reshape before it has too many rows.
+// ZUNA can't run the reshape of so many rows. It can only run the fully connected layer without it.
 TEST_P(LevelsTest, ConnectManyPictures) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 3000000}}})");
@@ -129,7 +130,8 @@ TEST_P(LevelsTest, ConnectManyPictures) {
   Run(model, 0, Bytes(180'000), result, std::vector<float>(2400));
 }
 
-// The CPU transposes nothing but pictures.
+// The CPU only transposes tensors with four dimensions, so the compiler has to transpose the
+// weights.
 TEST_P(LevelsTest, ConnectByTransposedWeights) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
@@ -143,7 +145,8 @@ TEST_P(LevelsTest, ConnectByTransposedWeights) {
   Run(model, x, ToValue<float>({1, 10}), result, {41, 52, 70});
 }
 
-// Converters give the weights a scale for each result.
+// Converters make weights with a scale for each output. The CPU only supports these in
+// convolutions, so the fully connected layer has to become one.
 TEST_P(LevelsTest, ConnectWhatOnlyConvolutionsCan) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
@@ -164,8 +167,9 @@ TEST_P(LevelsTest, ConnectWhatOnlyConvolutionsCan) {
 
 INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--opt=2", "--opt=3"));
 
-// The CPU computes the first operation beforehand, but not the second, and the vision DSP takes
-// none that reads constants alone.
+// The first operation reads only constants, so the CPU could compute it during the compilation. But
+// then the second one would read only constants, which the vision DSP doesn't support, and the CPU
+// doesn't support the second one at all.
 TEST(Network, KeepsLayersThatWouldLeaveOthersToConstants) {
   const Machine machine(R"({"devices": {"NEON": {}, "VPU": {"version": 2000000}}})");
   RegisterAll();
@@ -198,7 +202,8 @@ TEST(Network, TakesOneOfTwoBranches) {
   }
 }
 
-// The interpreter has no arithmetic: a loop counts by passing its state on, one place a round.
+// The interpreter has no arithmetic to count with. So the loop has a row of flags as its state,
+// which each round moves forward by one place. It ends when the first flag isn't set.
 TEST(Network, LoopsAsOftenAsItsConditionSays) {
   constexpr uint32_t kPlaces = 16;
   std::vector<uint32_t> places(kPlaces), neighbours;
@@ -259,7 +264,7 @@ TEST(Network, AnInputNeedsAValueWhereSomethingReadsIt) {
   EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
   EXPECT_THAT(output, ElementsAre(1));
   ASSERT_EQ(setNone(0), 0);
-  EXPECT_EQ(QuirenExecution_compute(execution.get()), 4);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_BAD_DATA);
 }
 
 TEST(Network, ThreadsDontDisturbEachOther) {
@@ -283,7 +288,8 @@ TEST(Network, ThreadsDontDisturbEachOther) {
   for (std::thread& thread : threads) thread.join();
 }
 
-// Whether a large block comes from the system, and returns there when it is freed.
+// Returns whether the heap maps a block of this size from the system, and thus returns it there
+// when it is freed.
 bool IsMapped(size_t size) {
   const size_t before = mallinfo2().hblkhd;
   void* volatile block = std::malloc(size);
@@ -292,10 +298,11 @@ bool IsMapped(size_t size) {
   return isMapped;
 }
 
-// It would keep what the caller frees once it has had larger blocks itself.
+// If the library freed a large block of the heap, the heap would from then on keep blocks of this
+// size, also those of the caller.
 TEST(Network, DISABLED_LeavesTheHeapAsItWas) {
   const bool wasMapped = IsMapped(4 << 20);
-  static float numbers[3 << 20];  // none of the heap's
+  static float numbers[3 << 20];  // not from the heap
   numbers[0] = 1;
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
@@ -313,7 +320,8 @@ TEST(Network, LeavesTheHeapAsItWas) {
   EXPECT_TRUE(PassInSecondProcess("Network.DISABLED_LeavesTheHeapAsItWas"));
 }
 
-// The compiler gets the table, and has no use for it yet.
+// Compiling must also work where the platform has a table of frequencies, which the compiler gets,
+// but doesn't use yet.
 TEST(Network, RunsWhereFrequenciesAreKnown) {
   const Variable table("QUIREN_HOST_HMP_CONFIG", "a table");
   EXPECT_TRUE(PassInSecondProcess("Network.CastsToHalves"));

@@ -3,8 +3,9 @@
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 
-// Networks that are compiled before anyone knows how many pictures they will get, or what they will
-// decide.
+// Runs random networks with an open batch, or with branches and loops. An open batch is a number of
+// images that isn't known when the network is compiled. The parameter is the machine's
+// accelerators.
 
 namespace quiren::test {
 namespace {
@@ -13,8 +14,10 @@ class OpenBatchTest : public testing::TestWithParam<std::string> {
  protected:
   OpenBatchTest() { RegisterAll(); }
 
-  // Whatever the library says yes to. QUIREN_RANDOM_NETWORKS says how many networks there are,
-  // QUIREN_FIRST where to begin.
+  // Calls `check(network, batch, compilation)` for random networks, without the operations that the
+  // machine doesn't support. With `depth` 0, they have an open batch, and `batch` is 0. Else they
+  // have branches and loops, which are nested up to this depth. QUIREN_RANDOM_NETWORKS changes the
+  // number of networks, and QUIREN_FIRST is the first one's number.
   template <typename F>
   static void ForEachNetwork(uint32_t depth, F check) {
     const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
@@ -47,7 +50,8 @@ TEST_P(OpenBatchTest, GivesWhatAFixedBatchDoes) {
   ForEachNetwork(0, [](const OpenNetwork& network, uint32_t, const CompilationPtr& open) {
     const ExecutionPtr execution = Start(open);
     ASSERT_TRUE(execution);
-    // Of other batches, old generations leave some operations to the CPU, which rounds otherwise.
+    // For other fixed batches, old generations of ZUNA leave some operations to the CPU, which
+    // rounds differently.
     for (const uint32_t batch : {1, 4, 8, 2}) {
       const ModelPtr fixed = network.MakeModel(batch);
       const CompilationPtr plain = Create(fixed);
@@ -59,7 +63,8 @@ TEST_P(OpenBatchTest, GivesWhatAFixedBatchDoes) {
   });
 }
 
-// One network in thousands rounds otherwise, where its parts are fused with others.
+// Compares branches and loops with InferInParts, where the test itself decides. One network in
+// thousands fails, since it rounds differently if its parts are fused.
 TEST_P(OpenBatchTest, DecidesAsItsCallerWould) {
   ForEachNetwork(2, [](const OpenNetwork& network, uint32_t batch, const CompilationPtr& made) {
     const std::vector<uint8_t> stored = Store(made);
@@ -72,7 +77,7 @@ TEST_P(OpenBatchTest, DecidesAsItsCallerWould) {
       const auto answer = network.Infer(execution, batch, inputs);
       ASSERT_TRUE(answer);
       EXPECT_TRUE(network.Infer(other, batch, inputs) == answer) << "restored, inputs " << seed;
-      // Where a part can't be in half precision, all is in floats.
+      // If a part can't run in half precision, the whole network runs in floats.
       const auto isRight = [&](bool isRelaxed) {
         return *answer == network.InferInParts(batch, inputs, isRelaxed);
       };
@@ -81,18 +86,20 @@ TEST_P(OpenBatchTest, DecidesAsItsCallerWould) {
   });
 }
 
-// Callers may know the form that accelerators have for a tensor. The interpreter, which runs
-// branches and loops, doesn't.
+// Callers can do without conversions and hand over tensors in the accelerator's layout. But
+// branches and loops run on the interpreter, which doesn't know that layout, and must get converted
+// tensors.
 TEST_P(OpenBatchTest, BranchesKeepConversionsThatTheirCallerGoesWithout) {
   ForEachNetwork(2, [](const OpenNetwork& network, uint32_t batch, const CompilationPtr&) {
     const ModelPtr model = network.MakeModel(batch, /*isRelaxed=*/false);
     QuirenModel_suppressInputConversion(model.get(), true);
     QuirenModel_suppressOutputConversion(model.get(), true);
     const CompilationPtr compilation = Create(model);
-    // Some would need an input in two forms.
+    // Some of them don't compile, since they would need the same input in two layouts.
     if (QuirenCompilation_finish(compilation.get()) != QUIREN_NO_ERROR) return;
     const Buffers inputs = network.MakeInputs(batch, 0);
     const Buffers expected = network.InferInParts(batch, inputs, /*isRelaxed=*/false);
+    // Returns whether the accelerator's layout has no padding, so that the numbers can be compared.
     const auto arePlain = [&](const Buffers& buffers, auto getPaddedSize) {
       for (size_t i = 0, size = 0; i < buffers.size(); ++i) {
         EXPECT_EQ(getPaddedSize(compilation.get(), i, &size), 0);
@@ -115,7 +122,8 @@ INSTANTIATE_TEST_SUITE_P(
                     R"("ZUNA": {"version": 3000000}, "GPU": {}, "IMG": {})",
                     R"("KIPU": {}, "VPU": {"version": 2000000})"));
 
-// Each alone would run on the interpreter.
+// A network with both an open batch and a branch. Each of its two operations would also run alone
+// on the interpreter.
 TEST(OpenBatch, StandsBesideABranch) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();

@@ -10,9 +10,19 @@
 #include "tests/api/SmallModels.h"
 #include "tests/support/ZunaGraph.h"
 
-// Networks that nobody thought of, as callers describe them: tensors have two to four dimensions,
-// and the first one, the batch, can stay open until they run. Those without an open batch can have
-// branches and loops.
+// Random networks, described through the C interface. There are two kinds:
+//
+// - With depth 0, the batch can stay open: it is the first dimension of each tensor, the number of
+//   images, and is then only known when the network runs.
+// - With another depth, they have branches and loops, which are called decisions here. The models
+//   of branches, conditions and loop bodies are called parts. They are random networks, too.
+//
+//   OpenNetwork network(seed);
+//   if (!network.KeepSupported()) continue;
+//   const ModelPtr model = network.MakeModel(/*batch=*/0);
+//   const CompilationPtr compilation = Create(model);
+//   QuirenCompilation_finish(compilation.get());
+//   const auto outputs = network.Infer(Start(compilation), /*batch=*/8);
 
 namespace quiren::test {
 
@@ -20,7 +30,7 @@ class OpenNetwork {
  public:
   using Extents = std::vector<uint32_t>;
 
-  // Branches and loops lie in each other up to this depth.
+  // `depth` is how deep decisions can be nested. With 0, there are none.
   explicit OpenNetwork(uint32_t seed, uint32_t depth = 0)
       : draw_{std::mt19937(seed)}, depth_(depth) {
     if (depth != 0) {
@@ -35,7 +45,8 @@ class OpenNetwork {
     AddOperations(draw_(1, 6));
   }
 
-  // With an open batch when that is 0. The network has to outlive the model.
+  // Returns the network as a model, with an open batch if `batch` is 0. The network must outlive
+  // the model, which refers to its constants.
   ModelPtr MakeModel(uint32_t batch, bool isRelaxed = true) const {
     QuirenModel* model = nullptr;
     QuirenModel_create(&model);
@@ -44,9 +55,9 @@ class OpenNetwork {
       const Type type(operands_[i], batch);
       EXPECT_EQ(QuirenModel_addOperand(model, &type.type), 0);
       if (const auto& part = operands_[i].model) {
-        auto& made = part->models_[batch];
-        if (!made) made = part->MakeModel(batch);
-        EXPECT_EQ(QuirenModel_setOperandValueFromModel(model, i, made.get()), 0);
+        auto& partModel = part->models_[batch];
+        if (!partModel) partModel = part->MakeModel(batch);
+        EXPECT_EQ(QuirenModel_setOperandValueFromModel(model, i, partModel.get()), 0);
       }
       if (value.empty()) continue;
       EXPECT_EQ(QuirenModel_setOperandValue(model, i, value.data(), value.size()), 0);
@@ -66,8 +77,8 @@ class OpenNetwork {
     return ModelPtr(model);
   }
 
-  // Leaves out the operations that the machine doesn't take: others get what they would have made
-  // from the caller. False when nothing is left.
+  // Leaves out the operations that the machine doesn't support. Their results become inputs, if
+  // other operations read them. Returns false if no operation is left.
   bool KeepSupported(uint32_t batch = 0) {
     while (!operations_.empty()) {
       const auto isSupported = std::make_unique<bool[]>(operations_.size());
@@ -86,6 +97,7 @@ class OpenNetwork {
 
   bool HasDecisions() const { return std::ranges::any_of(operations_, IsDecision); }
 
+  // Returns random inputs.
   Buffers MakeInputs(uint32_t batch, uint32_t seed) const {
     Buffers inputs;
     std::minstd_rand random(seed);
@@ -96,7 +108,8 @@ class OpenNetwork {
     return inputs;
   }
 
-  // What an inference answers to the random inputs of such a batch. Nothing when it fails.
+  // Runs the network, and returns its outputs, or std::nullopt if it fails. Without `inputs`, they
+  // are random, but always the same for the same batch.
   std::optional<Buffers> Infer(const ExecutionPtr& execution, uint32_t batch) const {
     return Infer(execution, batch, MakeInputs(batch, batch));
   }
@@ -113,13 +126,16 @@ class OpenNetwork {
     }
     for (const uint32_t i : ends.outputs) {
       const Type type(operands_[i], batch);
-      outputs.emplace_back(Count(type.dims) * GetSize(operands_[i].type), 9);
+      constexpr uint8_t kUnwritten = 9;
+      outputs.emplace_back(Count(type.dims) * GetSize(operands_[i].type), kUnwritten);
       if (QuirenExecution_setOutput(execution.get(), outputs.size() - 1, &type.type,
                                     outputs.back().data(), outputs.back().size()) != 0) {
         return std::nullopt;
       }
     }
     if (QuirenExecution_compute(execution.get()) != 0) return std::nullopt;
+
+    // The interface must know the dimensions now, also if the batch was open.
     for (size_t i = 0; i < outputs.size(); ++i) {
       const Type type(operands_[ends.outputs[i]], batch);
       Extents dims(type.dims.size());
@@ -129,10 +145,11 @@ class OpenNetwork {
     return outputs;
   }
 
-  // The same, but that the decisions are taken here: what lies between them is a network of its
-  // own, which doesn't know what is decided later.
+  // Returns the same outputs as Infer, but takes the decisions itself. The operations between them
+  // run as a network without decisions.
   Buffers InferInParts(uint32_t batch, const Buffers& inputs, bool isRelaxed) const {
     const Ends ends = FindEnds();
+    // The value of each operand, as far as it is known.
     Buffers values;
     for (const Operand& operand : operands_) {
       values.push_back(operand.value);
@@ -145,13 +162,18 @@ class OpenNetwork {
     const std::vector<Operation> operations = FindNeeded(ends.outputs);
     auto& rest = rests_[{batch, isRelaxed}];
     if (!rest) rest = std::make_shared<Rest>(LeaveOutDecisions(operations), batch, isRelaxed);
+
+    // Computes all operations but the decisions. Those that depend on a later decision get wrong
+    // values now, and the right ones next time.
     const auto computeRest = [&] {
-      const Ends& its = rest->network->ends_;
-      if (its.outputs.empty()) return;
-      const auto outputs = rest->network->Infer(rest->execution, batch, Take(values, its.inputs));
+      const Ends& restEnds = rest->network->ends_;
+      if (restEnds.outputs.empty()) return;
+      const auto outputs =
+          rest->network->Infer(rest->execution, batch, Take(values, restEnds.inputs));
       ASSERT_TRUE(outputs) << rest->network->Print();
-      Put(*outputs, its.outputs, values);
+      Put(*outputs, restEnds.outputs, values);
     };
+
     for (const Operation& operation : operations) {
       if (!IsDecision(operation)) continue;
       computeRest();
@@ -161,6 +183,7 @@ class OpenNetwork {
     return Take(values, ends.outputs);
   }
 
+  // Returns a line for each operation, for messages.
   std::string Print() const {
     std::string text;
     const auto print = [&](uint32_t i) {
@@ -187,7 +210,7 @@ class OpenNetwork {
   }
 
  private:
-  static constexpr uint32_t kOpen = 0;
+  static constexpr uint32_t kOpen = 0;  // stands for the batch among the dimensions
   static constexpr int32_t kTypes[] = {QUIREN_TENSOR_QUANT8_ASYMM, QUIREN_TENSOR_FLOAT32,
                                        QUIREN_TENSOR_FLOAT16, QUIREN_TENSOR_QUANT8_ASYMM_SIGNED,
                                        QUIREN_TENSOR_QUANT8_ASYMM};
@@ -197,8 +220,8 @@ class OpenNetwork {
     Extents dims;
     float scale = 0;
     int32_t zeroPoint = 0;
-    std::vector<uint8_t> value = {};
-    std::shared_ptr<const OpenNetwork> model = {};
+    std::vector<uint8_t> value = {};                // of a constant
+    std::shared_ptr<const OpenNetwork> model = {};  // of a QUIREN_SUBGRAPH: the part it refers to
 
     bool IsLike(const Operand& other) const {
       return type == other.type && dims == other.dims && scale == other.scale &&
@@ -209,11 +232,12 @@ class OpenNetwork {
     int32_t type;
     std::vector<uint32_t> inputs, outputs;
   };
+  // The inputs and outputs of a network.
   struct Ends {
     std::vector<uint32_t> inputs, outputs;
   };
 
-  // That of an operand for so many pictures.
+  // The interface's description of an operand, for a given batch.
   struct Type {
     Type(const Operand& operand, uint32_t batch) : dims(operand.dims) {
       if (!dims.empty() && dims[0] == kOpen) dims[0] = batch;
@@ -230,6 +254,7 @@ class OpenNetwork {
     for (const uint32_t extent : dims) count *= extent;
     return count;
   }
+  // Returns the bytes of an element.
   static size_t GetSize(int32_t type) {
     if (type == QUIREN_TENSOR_FLOAT16) return 2;
     return IsByte(type) || type == QUIREN_TENSOR_BOOL8 ? 1 : 4;
@@ -237,13 +262,14 @@ class OpenNetwork {
   static bool IsByte(int32_t type) {
     return type == QUIREN_TENSOR_QUANT8_ASYMM || type == QUIREN_TENSOR_QUANT8_ASYMM_SIGNED;
   }
-  // Numbers up to 1 as elements of this type; of bytes, they are all that there are.
+  // Returns `count` numbers from -1 to 1 as elements of this type. `getNumber` returns the next
+  // one. Integer types get larger numbers, and 8-bit types their whole range.
   template <typename F>
-  static std::vector<uint8_t> Store(int32_t type, size_t count, F value) {
+  static std::vector<uint8_t> Store(int32_t type, size_t count, F getNumber) {
     const size_t size = GetSize(type);
     std::vector<uint8_t> bytes(count * size);
     for (size_t i = 0; i < count; ++i) {
-      const float number = value();
+      const float number = getNumber();
       uint32_t stored = std::bit_cast<uint32_t>(number);
       if (type == QUIREN_TENSOR_FLOAT16) stored = Float16::FromFloat(number);
       if (type == QUIREN_TENSOR_INT32) stored = int32_t(number * 1000);
@@ -254,7 +280,7 @@ class OpenNetwork {
     return bytes;
   }
 
-  // What lies between the decisions, compiled.
+  // The operations of a network without its decisions, compiled.
   struct Rest {
     Rest(const OpenNetwork& rest, uint32_t batch, bool isRelaxed)
         : network(std::make_unique<OpenNetwork>(rest)) {
@@ -274,22 +300,25 @@ class OpenNetwork {
     return operation.type == QUIREN_IF || operation.type == QUIREN_WHILE;
   }
 
-  static Buffers Take(const Buffers& values, const std::vector<uint32_t>& places) {
+  // Take returns the values of some operands, and Put sets them.
+  static Buffers Take(const Buffers& values, const std::vector<uint32_t>& operands) {
     Buffers taken;
-    for (const uint32_t place : places) taken.push_back(values[place]);
+    for (const uint32_t operand : operands) taken.push_back(values[operand]);
     return taken;
   }
-  static void Put(const Buffers& values, const std::vector<uint32_t>& places, Buffers& all) {
-    for (size_t i = 0; i < places.size(); ++i) all[places[i]] = values[i];
+  static void Put(const Buffers& newValues, const std::vector<uint32_t>& operands,
+                  Buffers& values) {
+    for (size_t i = 0; i < operands.size(); ++i) values[operands[i]] = newValues[i];
   }
 
-  // What the operation makes of these values of the operands.
+  // Returns the results of a branch or loop. `values` has the value of each operand.
   Buffers Decide(const Operation& operation, uint32_t batch, const Buffers& values,
                  bool isRelaxed) const {
     const std::vector<uint32_t>& inputs = operation.inputs;
     const auto infer = [&](size_t model, const Buffers& state) {
       return operands_[inputs[model]].model->InferInParts(batch, state, isRelaxed);
     };
+    // A loop has a condition and a body before its state, and a branch a flag and two models.
     const bool loops = operation.type == QUIREN_WHILE;
     Buffers state = Take(values, {inputs.begin() + (loops ? 2 : 3), inputs.end()});
     if (!loops) return infer(values[inputs[0]][0] ? 1 : 2, state);
@@ -297,7 +326,8 @@ class OpenNetwork {
     return state;
   }
 
-  // The operations that these results depend on. Others may be such that no target takes them.
+  // Returns the operations that these results depend on. The others needn't be supported by any
+  // target.
   std::vector<Operation> FindNeeded(const std::vector<uint32_t>& results) const {
     std::vector<bool> isNeeded(operands_.size());
     for (const uint32_t result : results) isNeeded[result] = true;
@@ -312,7 +342,8 @@ class OpenNetwork {
     return needed;
   }
 
-  // What decisions make comes from outside, and what they need are results, too.
+  // Returns a network of these operations without the decisions. The results of decisions become
+  // inputs, and their operands become outputs.
   OpenNetwork LeaveOutDecisions(const std::vector<Operation>& operations) const {
     std::vector<uint32_t> results = FindEnds().outputs;
     OpenNetwork rest = *this;
@@ -333,20 +364,21 @@ class OpenNetwork {
     return rest;
   }
 
-  // What operations read and none makes, and what they make and none reads.
+  // Returns the inputs of the network, which no operation computes, and its outputs, which none
+  // reads. If `ends_` has fixed ones, returns these.
   Ends FindEnds() const {
     if (!ends_.outputs.empty()) return ends_;
-    std::vector<bool> isRead(operands_.size()), isMade(operands_.size());
+    std::vector<bool> isRead(operands_.size()), isComputed(operands_.size());
     for (const Operation& operation : operations_) {
       for (const uint32_t input : operation.inputs) isRead[input] = true;
-      for (const uint32_t output : operation.outputs) isMade[output] = true;
+      for (const uint32_t output : operation.outputs) isComputed[output] = true;
     }
     Ends ends;
     for (uint32_t i = 0; i < operands_.size(); ++i) {
-      if (isRead[i] && !isMade[i] && operands_[i].value.empty() && !operands_[i].model) {
+      if (isRead[i] && !isComputed[i] && operands_[i].value.empty() && !operands_[i].model) {
         ends.inputs.push_back(i);
       }
-      if (isMade[i] && !isRead[i]) ends.outputs.push_back(i);
+      if (isComputed[i] && !isRead[i]) ends.outputs.push_back(i);
     }
     return ends;
   }
@@ -355,10 +387,12 @@ class OpenNetwork {
     constexpr uint32_t kChannels[] = {1, 1, 2, 3, 4, 5, 8, 12, 16, 16, 20, 32, 48};
     return kChannels[draw_(0, std::size(kChannels) - 1)];
   }
+  // Returns a type of floats.
   int32_t DrawFloat() {
     if (float_ != 0) return float_;
     return draw_(0, 1) ? QUIREN_TENSOR_FLOAT32 : QUIREN_TENSOR_FLOAT16;
   }
+  // The functions that add an operand return its index.
   uint32_t AddTensor(int32_t type, const Extents& dims) {
     Operand operand{type, dims};
     if (IsByte(type)) {
@@ -381,20 +415,23 @@ class OpenNetwork {
     operands_.push_back(operand);
     return operands_.size() - 1;
   }
+  // Adds a scalar that is false.
   uint32_t AddNo() {
     operands_.push_back({.type = QUIREN_BOOL, .dims = {}, .value = {0}});
     return operands_.size() - 1;
   }
+  // Adds an operation, whose output has these dimensions and the type of its first input.
   void Add(int32_t type, std::vector<uint32_t> inputs, const Extents& dims) {
-    const int32_t element = operands_[inputs[0]].type;
-    AddAs(element, type, std::move(inputs), dims);
+    const int32_t outputType = operands_[inputs[0]].type;
+    AddAs(outputType, type, std::move(inputs), dims);
   }
-  void AddAs(int32_t element, int32_t type, std::vector<uint32_t> inputs, const Extents& dims) {
-    const uint32_t output = AddTensor(element, dims);
+  void AddAs(int32_t outputType, int32_t type, std::vector<uint32_t> inputs, const Extents& dims) {
+    const uint32_t output = AddTensor(outputType, dims);
     operations_.push_back({type, std::move(inputs), {output}});
     tensors_.push_back(output);
   }
 
+  // Returns a tensor for the next operation to read: most often the last one.
   uint32_t PickTensor() {
     return tensors_[draw_(0, 2) ? tensors_.size() - 1 : draw_(0, tensors_.size() - 1)];
   }
@@ -409,8 +446,9 @@ class OpenNetwork {
     }
   }
 
-  // A branch or a body: it has these inputs alone, and for each of the places a result that can go
-  // there. Without places it is a condition.
+  // Makes a part. `places` are indexes of inputs: for each, there is an output of the same type,
+  // which can take the input's place in the next round of a loop. Without `places`, the part is a
+  // condition, which has a flag as its output.
   OpenNetwork(uint32_t seed, uint32_t depth, int32_t floatType, std::vector<Operand> inputs,
               const std::vector<uint32_t>& places)
       : draw_{std::mt19937(seed)}, depth_(depth), float_(floatType), operands_(std::move(inputs)) {
@@ -428,11 +466,12 @@ class OpenNetwork {
     ends_.outputs = std::move(outputs);
   }
 
-  // Beside data there are flags, and numbers that loops count with.
+  // A part has three kinds of inputs: data, flags, and single numbers, which loops count with.
   static bool IsFlag(const Operand& operand) { return operand.type == QUIREN_TENSOR_BOOL8; }
   static bool IsData(const Operand& operand) { return operand.dims.size() > 1; }
 
-  // With a limit that the number reaches in a few steps.
+  // Adds a flag that tells whether a number is below a limit. With AddStep, the number reaches the
+  // limit in a few rounds.
   uint32_t AddComparison(uint32_t number) {
     const uint32_t limit = operands_.size();
     operands_.push_back(operands_[number]);
@@ -442,6 +481,7 @@ class OpenNetwork {
     operations_.push_back({QUIREN_LESS, {number, limit}, {flag}});
     return flag;
   }
+  // Adds the number for the next round, which is larger.
   uint32_t AddStep(uint32_t number) {
     const int32_t type = operands_[number].type;
     const uint32_t step = AddTensor(type, {1});
@@ -453,7 +493,8 @@ class OpenNetwork {
     return operands_.size() - 1;
   }
 
-  // A tensor of the very same type; the operand itself where there is none.
+  // Returns a random tensor with the dimensions, type and scale of `operand`, which can be that
+  // one.
   uint32_t PickLike(uint32_t operand) {
     std::vector<uint32_t> like = {operand};
     for (const uint32_t tensor : tensors_) {
@@ -462,7 +503,8 @@ class OpenNetwork {
     return like[draw_(0, like.size() - 1)];
   }
 
-  // Sometimes it is an input that is passed on.
+  // Returns an output that fits the input `place`. It is the result of new operations, or sometimes
+  // an input that the part only passes on.
   uint32_t AddLike(uint32_t place) {
     AddOperations(draw_(0, 2));
     std::vector<uint32_t> similar;
@@ -481,27 +523,30 @@ class OpenNetwork {
 
   bool IsPart() const { return !ends_.inputs.empty(); }
 
-  // From outside, known beforehand, or computed.
+  // Returns a flag for a decision. It is an input, a constant, or the result of a comparison.
   uint32_t AddFlag() {
-    const uint32_t way = draw_(0, 5);
-    if (IsPart() && way != 0) {
+    enum { kConstant, kComparison, kOthers = 5 };
+    const uint32_t source = draw_(0, kOthers);
+    if (IsPart() && source != kConstant) {
       for (const uint32_t input : ends_.inputs) {
         if (IsFlag(operands_[input]) && draw_(0, 2)) return input;
       }
     }
-    if (way == 1 && !IsPart()) {
+    if (source == kComparison && !IsPart()) {
       return AddComparison(AddTensor(operands_[tensors_[0]].type, {1}));
     }
     const uint32_t flag = AddTensor(QUIREN_TENSOR_BOOL8, {1});
-    if (way == 0 || IsPart()) operands_[flag].value = {uint8_t(draw_(0, 1))};
+    if (source == kConstant || IsPart()) operands_[flag].value = {uint8_t(draw_(0, 1))};
     return flag;
   }
 
+  // Returns the number that a loop begins to count with.
   uint32_t AddCounter() {
     const int32_t type = operands_[tensors_[0]].type;
     return IsPart() || draw_(0, 1) ? AddConstant(type, {1}) : AddTensor(type, {1});
   }
 
+  // Adds a part with inputs like these operands.
   uint32_t AddModel(const std::vector<uint32_t>& inputs, const std::vector<uint32_t>& places) {
     std::vector<Operand> operands;
     for (const uint32_t i : inputs) {
@@ -514,10 +559,10 @@ class OpenNetwork {
     return operands_.size() - 1;
   }
 
-  // The results have the types of these operands.
-  void Add(Operation operation, const std::vector<uint32_t>& types) {
-    for (const uint32_t type : types) {
-      Operand result = operands_[type];
+  // Adds an operation with a result for each of `like`, which has the type of that operand.
+  void Add(Operation operation, const std::vector<uint32_t>& like) {
+    for (const uint32_t operand : like) {
+      Operand result = operands_[operand];
       result.value.clear();
       operation.outputs.push_back(operands_.size());
       if (IsData(result)) tensors_.push_back(operands_.size());
@@ -526,9 +571,13 @@ class OpenNetwork {
     operations_.push_back(std::move(operation));
   }
 
+  // Adds a branch or a loop that reads `x` and other operands.
   void AddDecision(uint32_t x) {
-    std::vector<uint32_t> inputs = {x}, places, types;
+    std::vector<uint32_t> inputs = {x};
+    std::vector<uint32_t> places;  // of the inputs that the parts have outputs for
+    std::vector<uint32_t> types;   // the operands whose types the results have
     for (uint32_t i = draw_(0, 2); i != 0; --i) inputs.push_back(PickTensor());
+
     Operation operation = {draw_(0, 1) ? QUIREN_IF : QUIREN_WHILE, {}, {}};
     if (operation.type == QUIREN_IF) {
       for (uint32_t i = draw_(1, 3); i != 0; --i) {
@@ -539,12 +588,13 @@ class OpenNetwork {
       const uint32_t flag = AddFlag();
       operation.inputs = {flag, AddModel(inputs, places), AddModel(inputs, places)};
     } else {
-      std::vector<uint32_t> invariant;
+      std::vector<uint32_t> invariant;  // inputs that stay the same in each round
       if (draw_(0, 1)) {
         inputs.insert(inputs.begin(), AddCounter());
         places = {0};
       } else {
-        // One round for each flag up to the first that isn't set: they move forward.
+        // The loop runs a round for each flag up to the first one that isn't set: each round moves
+        // them forward by one place.
         inputs.insert(inputs.begin(), {AddFlag(), AddFlag()});
         places = {1, uint32_t(inputs.size())};
         invariant = {AddTensor(QUIREN_TENSOR_BOOL8, {1})};
@@ -557,12 +607,14 @@ class OpenNetwork {
     }
     operation.inputs.insert(operation.inputs.end(), inputs.begin(), inputs.end());
     Add(operation, types);
+
+    // Sometimes, a second decision has the same models.
     if (draw_(0, 2) != 0) return;
-    // The same models once more.
     for (uint32_t& input : operation.inputs) input = PickLike(input);
     Add(operation, types);
   }
 
+  // Adds an operation that reads `x`. Adds none if it can't.
   void AddOperation(uint32_t kind, uint32_t x) {
     const Extents dims = operands_[x].dims;
     const int32_t type = operands_[x].type;
@@ -597,6 +649,8 @@ class OpenNetwork {
       default:
         break;
     }
+
+    // All others need an image, and most of them slide a window over it.
     if (dims.size() != 4) return;
     const uint32_t one = AddNumber(1), stride = AddNumber(draw_(1, 2));
     const bool isSame = draw_(0, 1);
@@ -640,7 +694,8 @@ class OpenNetwork {
     }
   }
 
-  // The input, weights of these extents and a bias, and the rest.
+  // Returns the operands of an operation with weights: the input, a filter with the dimensions
+  // `dims`, a bias, and then `rest`.
   std::vector<uint32_t> Weigh(uint32_t x, const Extents& dims, uint32_t outputs,
                               const std::vector<uint32_t>& rest) {
     const int32_t type = operands_[x].type;
@@ -656,7 +711,8 @@ class OpenNetwork {
     return inputs;
   }
 
-  // With a tensor of the same extents or fewer, in either order.
+  // Combines `x` with a second operand, in either order. Its elements can be repeated along some
+  // axes.
   void Combine(uint32_t x, uint32_t fuse) {
     const Extents dims = operands_[x].dims;
     const int32_t type = operands_[x].type;
@@ -701,7 +757,7 @@ class OpenNetwork {
     AddAs(type, kFunctions[function], inputs, dims);
   }
 
-  // Few accelerators take these with an open batch.
+  // Adds an operation that few accelerators support with an open batch.
   void AddRareOperation(uint32_t x) {
     const Extents dims = operands_[x].dims;
     const int32_t axis = dims.size() - 1;
@@ -724,15 +780,17 @@ class OpenNetwork {
 
   Picker draw_;
   uint32_t depth_;
-  // The only type of floats, if there is one: parts with halves at their ends aren't relaxed.
+  // The only type of floats in the network, or 0 if it can have both. Networks with decisions have
+  // one, since parts with inputs or outputs in half precision aren't relaxed.
   int32_t float_ = 0;
   std::vector<Operand> operands_;
   std::vector<Operation> operations_;
   std::vector<uint32_t> tensors_;  // that operations can read
-  Ends ends_;                      // empty: what FindEnds finds
-  // That others run, by the batch.
+  Ends ends_;                      // of a part or a Rest; empty for others
+  // The models of a part, by their batch. They must exist as long as the models that refer to them.
   mutable std::map<uint32_t, std::shared_ptr<QuirenModel>> models_;
-  mutable std::map<std::pair<uint32_t, bool>, std::shared_ptr<Rest>> rests_;  // by its parameters
+  // What InferInParts has compiled, by the batch and `isRelaxed`.
+  mutable std::map<std::pair<uint32_t, bool>, std::shared_ptr<Rest>> rests_;
 };
 
 }  // namespace quiren::test

@@ -1,6 +1,6 @@
-// Operations as callers describe them: where they run, and whether ZUNA gives the CPU's numbers.
-// Both compute the layers of the same mapping: whether these are right, mapping/OperationTest.cpp
-// tells.
+// Tests operations as callers describe them: on which accelerators they run, and whether ZUNA
+// computes the same as the CPU. Both get the same layers, so this doesn't show whether an operation
+// becomes the right layers: mapping/OperationTest.cpp tests that.
 
 #include "api/ModelTypes.h"
 #include "api/Registrations.h"
@@ -24,18 +24,21 @@ const Types kTruth = {QUIREN_TENSOR_BOOL8};
 const Types kAll = {QUIREN_TENSOR_FLOAT32, QUIREN_TENSOR_FLOAT16, QUIREN_TENSOR_QUANT8_ASYMM,
                     QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, QUIREN_TENSOR_QUANT16_SYMM};
 
+// An example of an operation. Its tensors of Float32 stand for each of the types in `types`: the
+// test converts them.
 struct Case {
   int32_t operation;
   std::vector<TestOperand> inputs;
   std::vector<TestOperand> outputs;
-  float range = 1;     // of the results
-  Types types = kAll;  // for which tensors of Float32 stand
-  float low = -1;      // the smallest input
+  float range = 1;  // the results lie between -range and range
+  Types types = kAll;
+  float low = -1;  // the smallest number in an input
 };
 
 TestOperand Constant(const quiren::Dimensions& dimensions, const Values& values) {
   return {QUIREN_TENSOR_FLOAT32, dimensions, ToValue(values)};
 }
+// Returns a constant with numbers between -1 and 1.
 TestOperand Weights(const quiren::Dimensions& dimensions) {
   size_t count = 1;
   for (const uint32_t extent : dimensions) count *= extent;
@@ -44,6 +47,7 @@ TestOperand Weights(const quiren::Dimensions& dimensions) {
   return Constant(dimensions, values);
 }
 
+// Returns an output of the network.
 TestOperand Y(const quiren::Dimensions& dimensions, int32_t type = QUIREN_TENSOR_FLOAT32) {
   return {type, dimensions};
 }
@@ -54,7 +58,7 @@ const TestOperand kTruths = X({4, 32}, QUIREN_TENSOR_BOOL8),
                   kTruthsOut = Y({4, 32}, QUIREN_TENSOR_BOOL8);
 const TestOperand kZero = I(0), kOne = I(1), kTwo = I(2), kNo = B(false);
 
-// The types of its operands are fixed.
+// Returns an example of QUIREN_QUANTIZED_16BIT_LSTM, whose operands can only have these types.
 Case MakeLstm() {
   constexpr float kScale = 0.005f;
   const TestOperand x = {QUIREN_TENSOR_QUANT8_ASYMM, {2, 16}, {}, true, 0x1p-7f, 128};
@@ -84,6 +88,7 @@ Case MakeLstm() {
           {QUIREN_TENSOR_QUANT8_ASYMM}};
 }
 
+// Operations that ZUNA supports, and whose results the test compares.
 const Case kCases[] = {
     {QUIREN_CONV_2D,
      {kImage, Weights({16, 3, 3, 16}), Weights({16}), kSame, kOne, kOne, kZero},
@@ -188,7 +193,7 @@ bool HasBias(int32_t operation) {
   return llvm::is_contained(kOperations, operation);
 }
 
-// The operation for numbers of this type, ready for a compilation.
+// Returns a model of the operation for numbers of this type.
 std::unique_ptr<TestModel> MakeModel(const Case& c, int32_t type) {
   const ZunaGraph types(FindOperandType(type)->dataType, compiler::TargetId::ZUNA_2_0);
   const auto setType = [](TestOperand& operand, int32_t code, const qir::Shape& shape) {
@@ -224,7 +229,7 @@ std::unique_ptr<TestModel> MakeModel(const Case& c, int32_t type) {
   return model;
 }
 
-// Nothing when this target alone doesn't take the model.
+// Returns the outputs that a target computes, or std::nullopt if it can't run the whole model.
 std::optional<std::vector<Values>> RunOn(const TestModel& model, const NetworkExample& example,
                                          const char* target) {
   const Variable chosen("VYKNN_ADAPTER_CONFIG_TARGET", target);
@@ -234,15 +239,16 @@ std::optional<std::vector<Values>> RunOn(const TestModel& model, const NetworkEx
       Infer(Start(compilation), example.StoreInputs(), example.MakeOutputs()));
 }
 
-// The accelerator computes them in half precision, whatever the type.
+// Returns whether ZUNA computes the operation in half precision, whatever its type is.
 bool UsesHalves(int32_t operation) {
   constexpr int32_t kOperations[] = {QUIREN_SOFTMAX, QUIREN_INSTANCE_NORMALIZATION,
                                      QUIREN_REDUCE_SUM, QUIREN_RSQRT};
   return llvm::is_contained(kOperations, operation);
 }
 
-// The largest difference. It is 1 for integers that are off by a step, and for halves that are off
-// by a few of their last bits.
+// Returns the largest difference between computed and expected numbers. It is 1 for quantised
+// numbers that are off by a step, and for numbers in half precision that are off by a few units of
+// the last place.
 float Compare(const Case& c, const NetworkExample& example, const std::vector<Values>& computed,
               const std::vector<Values>& expected) {
   float largest = 0;
@@ -250,6 +256,7 @@ float Compare(const Case& c, const NetworkExample& example, const std::vector<Va
     const qir::Shape& shape = example.outputShapes[i];
     for (size_t j = 0; j < expected[i].size(); ++j) {
       const float number = expected[i][j];
+      // Half precision can't hold all 16-bit numbers.
       const bool isCoarse = GetDataTypeSize(shape.type) == 2 && UsesHalves(c.operation);
       const float unit = shape.IsQuantized() ? shape.GetScale() * (isCoarse ? 64 : 1)
                                              : 0x1p-9f * std::max(1.0f, std::abs(number));
@@ -279,14 +286,14 @@ TEST_P(ZunaOperations, GiveTheNumbersOfTheCpu) {
       const auto computed = RunOn(*model, example, "ZUNA");
       EXPECT_TRUE(computed);
       if (!computed) continue;
-      // Where the CPU refuses them, the plain kernels stand in for it.
+      // If the CPU doesn't support the operation, compare with the plain kernels.
       const auto onCpu = RunOn(*model, example, "NEON");
       EXPECT_LE(Compare(c, example, *computed, onCpu.value_or(example.outputs)), 1.01f);
     }
   }
 }
 
-// With this generation, signed numbers become unsigned ones before anybody computes.
+// ZUNA 1.5 has no signed 8-bit numbers, so the compiler converts them to unsigned ones.
 TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"NEON": {"version": 1000000}, "ZUNA": {"version": 1005000}}})");
@@ -312,7 +319,9 @@ TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
   }
 }
 
-// What ZUNA doesn't take, or not in this form, or without numbers to compare.
+// More examples for the table of operations below: those that ZUNA doesn't support, or not in this
+// form, or whose results can't be compared, and operations of kCases without their activation. The
+// texts tell different forms of an operation apart.
 const std::pair<const char*, Case> kOthers[] = {
     {"", {QUIREN_ADD, {kSmall, kSmall, kZero}, {Y({1, 4, 6, 8})}, 2}},
     {"", {QUIREN_ARGMAX, {kRows, kOne}, {Y({4}, QUIREN_TENSOR_INT32)}}},
@@ -402,7 +411,8 @@ const std::pair<const char*, Case> kOthers[] = {
     {", of channels", {QUIREN_TRANSPOSE, {kSmall, Ints({0, 3, 1, 2})}, {Y({1, 8, 4, 6})}}},
 };
 
-// The table for callers. A new operation needs an example above.
+// Writes the table in include/quiren/operations.md from what compiles, and compares it with the
+// file. A new operation needs an example above.
 TEST(AllOperations, RunWhereTheTableSays) {
   constexpr struct {
     const char *name, *device;
@@ -435,7 +445,9 @@ TEST(AllOperations, RunWhereTheTableSays) {
       }
     };
     for (const Case& c : kCases) {
-      if (c.operation != QUIREN_CAST) ask("", c);  // to its own type: nothing is left to take
+      // The QUIREN_CAST in kCases keeps the type, so the compiler removes it. That it compiles
+      // would say nothing about the target.
+      if (c.operation != QUIREN_CAST) ask("", c);
     }
     for (const auto& [form, c] : kOthers) ask(form, c);
     for (const auto& [operation, types] : taken) {

@@ -11,7 +11,8 @@
 namespace quiren::test {
 namespace {
 
-// `scripts/test --arm` runs this on two machines in turn: each finds what the other stored.
+// `scripts/test --arm` runs this test on two machines in turns. Each machine restores the networks
+// that the other one has stored, and stores its own.
 TEST(OtherMachines, RunWhatWasStoredHere) {
   const char* folder = std::getenv("QUIREN_EXCHANGE");
   if (!folder) GTEST_SKIP() << "needs a folder shared with another machine";
@@ -24,10 +25,10 @@ TEST(OtherMachines, RunWhatWasStoredHere) {
     const std::vector<float> classes = network.Run(target, &stored);
     const std::filesystem::path path = std::filesystem::path(folder) / target;
     if (std::ifstream file(path, std::ios::binary); file) {
-      const std::vector<uint8_t> theirs{std::istreambuf_iterator<char>(file), {}};
-      EXPECT_THAT(CallerNetwork::RunStored(theirs),
+      const std::vector<uint8_t> otherStored{std::istreambuf_iterator<char>(file), {}};
+      EXPECT_THAT(CallerNetwork::RunStored(otherStored),
                   testing::Pointwise(testing::FloatNear(1e-5f), classes));
-      EXPECT_TRUE(theirs == stored) << "the bytes differ";
+      EXPECT_TRUE(otherStored == stored) << "the bytes differ";
     }
     std::ofstream(path, std::ios::binary)
         .write(reinterpret_cast<const char*>(stored.data()), stored.size());

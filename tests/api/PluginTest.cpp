@@ -10,18 +10,20 @@
 #include "tests/api/mapping/TestModel.h"
 #include "tests/support/SecondProcess.h"
 
-// An operation that nobody but the plug-in of examples/plugin/ knows, on the vision DSP.
+// Runs an operation on the vision DSP that only the plug-in of examples/plugin/ knows.
 
 namespace quiren::test {
 namespace {
 
+// The environment variable that tells the second process where the stored network is.
 constexpr char kStored[] = "QUIREN_TEST_PLUGIN_NETWORK";
 constexpr size_t kCount = 4;
 
-// Quiren_getDevice answers with those of the first machine that this process has seen.
+// The device that the operation needs. Quiren_getDevice can't be asked for it, since it only knows
+// the devices of the first machine that this process has seen.
 const QuirenDevice kDsp = {"vyk-dsp", "VPU"};
 
-// relu(x - w * y). `w` must outlive the model.
+// Returns a model that computes relu(x - w * y). `w` must outlive the model.
 template <typename T>
 ModelPtr MakeModel(QuirenOperandType type, const std::vector<T>& w,
                    const QuirenDevice* device = &kDsp) {
@@ -80,14 +82,14 @@ TEST_F(PluginTest, BytesAndFloats) {
                              {1, 10, 3.5f, 0}, {2, 3, 1, 0.25f}),
               testing::ElementsAre(0, 4, 0.5f, 1));
 
-  // Numbers from -16 to 15.875, in steps of an eighth.
+  // The type holds numbers from -16 to 15.875, in steps of 0.125.
   const std::vector<uint8_t> bytes = {136, 144, 152, 96};
   EXPECT_THAT(
       Compute<uint8_t>(Compile({QUIREN_TENSOR_QUANT8_ASYMM, 0, nullptr, 0.125f, 128}, bytes),
                        {136, 208, 156, 128}, {144, 152, 136, 130}),
       testing::ElementsAre(128, 160, 132, 136));
 
-  // The plug-in has agreed to signed bytes, and gets them.
+  // The plug-in supports signed bytes, so the compiler mustn't convert them to unsigned ones.
   const std::vector<int8_t> numbers = {1, 2, -3, 4};
   EXPECT_THAT(
       Compute<int8_t>(Compile({QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, 0, nullptr, 0.5f, 0}, numbers),
@@ -124,7 +126,7 @@ TEST_F(PluginTest, ANetworkRunsWhereThePluginIsNot) {
   std::filesystem::remove(path);
 }
 
-// In the process that the test above starts.
+// Runs in the second process, which the test above starts.
 TEST_F(PluginTest, DISABLED_RunsTheStoredNetwork) {
   const Variable plugins("VYKNN_VPU_CUSTOM_LIBRARY_PATH", "/nowhere");
   std::ifstream file(std::getenv(kStored), std::ios::binary);

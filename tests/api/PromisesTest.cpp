@@ -3,12 +3,14 @@
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 
-// What QuirenModel_getSupportedOperations promises compiles, however large the tensors.
+// Checks that a model compiles if QuirenModel_getSupportedOperations says that all of its
+// operations are supported, however large the tensors are. That is called a promise here.
 
 namespace quiren::test {
 namespace {
 
-// On each generation of ZUNA, with a copy engine.
+// Runs on each generation of ZUNA, with the copy engine EDMA. The parameter is the generation's
+// version.
 class PromisesTest : public testing::TestWithParam<int> {
  protected:
   PromisesTest()
@@ -21,7 +23,8 @@ class PromisesTest : public testing::TestWithParam<int> {
   static TestOperand Bytes(Dimensions dimensions) {
     return {QUIREN_TENSOR_QUANT8_ASYMM, std::move(dimensions), {}, false, 0.5f};
   }
-  // Whether the operation is promised.
+  // Returns whether the model's operation is said to be supported. Expects it to compile in this
+  // case only.
   static bool Ask(TestModel& model, const std::vector<uint32_t>& inputs, uint32_t output) {
     QuirenModel_identifyInputsAndOutputs(&model.model, inputs.size(), inputs.data(), 1, &output);
     EXPECT_EQ(QuirenModel_finish(&model.model), 0);
@@ -36,33 +39,35 @@ class PromisesTest : public testing::TestWithParam<int> {
 };
 
 TEST_P(PromisesTest, HoldForLargeTensors) {
-  // Of 2 GB, and such that fill more in the accelerator's memory.
-  const Dimensions pictures[] = {
+  // All but the first take about 2 GB, or more than that in the accelerator's memory, where they
+  // are padded.
+  const Dimensions images[] = {
       {1, 64, 64, 16}, {1, 8000, 8000, 33}, {1, 12000, 12000, 1}, {1, 20000, 20000, 3}};
-  for (const Dimensions& picture : pictures) {
-    SCOPED_TRACE(testing::PrintToString(picture));
-    const bool isSmall = picture[1] == 64;
+  for (const Dimensions& image : images) {
+    SCOPED_TRACE(testing::PrintToString(image));
+    const bool isSmall = image[1] == 64;
     TestModel pool(QUIREN_MAX_POOL_2D,
-                   {Bytes(picture), I(QUIREN_PADDING_SAME), I(1), I(1), I(3), I(3), I(0)},
-                   std::vector{Bytes(picture)});
+                   {Bytes(image), I(QUIREN_PADDING_SAME), I(1), I(1), I(3), I(3), I(0)},
+                   std::vector{Bytes(image)});
     EXPECT_EQ(Ask(pool, {0}, 7), isSmall);
 
-    Dimensions joined = picture;
+    Dimensions joined = image;
     joined[3] *= 2;
-    TestModel concat(QUIREN_CONCATENATION, {Bytes(picture), Bytes(picture), I(3)},
+    TestModel concat(QUIREN_CONCATENATION, {Bytes(image), Bytes(image), I(3)},
                      std::vector{Bytes(joined)});
     EXPECT_EQ(Ask(concat, {0, 1}, 3), isSmall);
   }
 }
 
-// Nothing moves, but no command reshapes so many pictures.
+// The elements stay in their order, so that the transposition is only a reshape. But old
+// generations have no command that reshapes so many images.
 TEST_P(PromisesTest, HoldForTransposedPixels) {
   TestModel model(QUIREN_TRANSPOSE, {Bytes({256, 1, 1, 2000}), Ints({0, 3, 1, 2})},
                   std::vector{Bytes({256, 2000, 1, 1})});
   EXPECT_EQ(Ask(model, {0}, 2), GetParam() >= 2'000'000);
 }
 
-// The accelerator works with halves, which take half the memory.
+// The caller's floats take about 2 GB, but the accelerator has them in half precision.
 TEST_P(PromisesTest, HoldForLargeFloatsOfTheCaller) {
   for (const uint32_t channels : {8, 9}) {
     TestModel model(QUIREN_RELU, {X({1, 8000, 8000, channels})},
@@ -75,7 +80,7 @@ TEST_P(PromisesTest, HoldForLargeFloatsOfTheCaller) {
 INSTANTIATE_TEST_SUITE_P(, PromisesTest,
                          testing::Values(1'005'000, 1'007'000, 2'000'000, 2'001'000, 3'000'000));
 
-// The compilation refuses them even when nobody reads their results.
+// Compiling fails if a model has such an operation, even if no other operation reads its result.
 TEST(Promises, AreNotMadeForOperationsThatNoModelCanHave) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
@@ -104,7 +109,7 @@ TEST(Promises, AreNotMadeForOperationsThatNoModelCanHave) {
   }
 }
 
-// Each of these tensors has its place there, but not all of them together.
+// The accelerator's memory has room for each of these tensors, but not for all of them together.
 TEST(Promises, EndWhereMemoryDoes) {
   for (const char* device : {R"("ZUNA": {"version": 2000000})", R"("ZUNA": {"version": 3000000})",
                              R"("VPU": {"version": 2000000})"}) {

@@ -14,6 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Pair;
 
+// Returns the measurements of a sub-command: a part of the network that runs on one target.
 SubCmdQoSInfo SubCommand(uint8_t kind, uint64_t microseconds, uint8_t boost, uint32_t bandwidth) {
   return {.executionTime = microseconds, .bandwidth = bandwidth, .boostValue = boost, .kind = kind};
 }
@@ -54,7 +55,8 @@ TEST(HmpTimeInfo, SumsUpWhatTheSubCommandsMeasured) {
                    {{SubCommand(TargetId::ZUNA_2_0, 100, 100, 3)}}};
   HmpTimeInfo times(nullptr, true);
   times.CollectQoSData(qos);
-  EXPECT_EQ(qos.ExecBoostValue, 62);  // 37 + 25
+  // The mean, weighted by time: 50 * 300 / 400 + 100 * 100 / 400, both rounded down.
+  EXPECT_EQ(qos.ExecBoostValue, 62);
   EXPECT_EQ(qos.ExecTime, 400'000u);
   EXPECT_EQ(qos.Bandwidth, 7u);
   EXPECT_EQ(qos.GetDeviceQoS(TargetId::GPU)->boostValue, 50);

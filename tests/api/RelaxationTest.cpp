@@ -19,16 +19,18 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-// A 2x2 pool of a 2x2 picture, in half precision if the compiler likes.
+// Returns a model that pools an image of 2 x 2 pixels into one. It is relaxed: accelerators may
+// compute it in half precision.
 ModelPtr MakePoolModel(int32_t type) {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
-  const uint32_t picture[] = {1, 2, 2, 1}, pixel[] = {1, 1, 1, 1};
-  const QuirenOperandType types[] = {{QUIREN_TENSOR_FLOAT32, 4, picture, 0, 0},
+  const uint32_t image[] = {1, 2, 2, 1}, pixel[] = {1, 1, 1, 1};
+  const QuirenOperandType types[] = {{QUIREN_TENSOR_FLOAT32, 4, image, 0, 0},
                                      {QUIREN_TENSOR_FLOAT32, 4, pixel, 0, 0}};
   for (const QuirenOperandType& operand : types) QuirenModel_addOperand(model, &operand);
   const QuirenOperandType number = {QUIREN_INT32, 0, nullptr, 0, 0};
-  const int32_t parameters[] = {2 /* no padding */, 1, 1, 2, 2, 0};
+  const int32_t parameters[] = {QUIREN_PADDING_VALID, /*strides=*/1, 1, /*window=*/2, 2,
+                                QUIREN_FUSED_NONE};
   for (uint32_t i = 0; i < std::size(parameters); ++i) {
     QuirenModel_addOperand(model, &number);
     QuirenModel_setOperandValue(model, 2 + i, &parameters[i], sizeof(int32_t));
@@ -69,7 +71,7 @@ void ExpectResult(const CompilationPtr& compilation, float result) {
   EXPECT_THAT(output, ElementsAre(result));
 }
 
-// The CPU averages in Float32 alone, but takes maxima in half precision as well.
+// The CPU supports average pools only in Float32, but max pools also in half precision.
 TEST(Relaxation, NeverCostsANetworkItsTarget) {
   const struct {
     int32_t type;
@@ -101,7 +103,8 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
   }
 }
 
-// Nothing computes the second operation. ZUNA has nothing against the first but its Float32.
+// No target supports the second operation. ZUNA supports the first one in half precision, but not
+// in Float32. So the report on half precision explains the failure: it only names the second one.
 TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 3000000}}})");
@@ -130,7 +133,8 @@ TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
   expectReport();
 }
 
-// However the caller asked for it, by the model or by an option of `compilation`.
+// Expects the caller's buffers to hold half precision, as the model or an option of `compilation`
+// has asked for it.
 void ExpectHalvesWithoutConversion(const CompilationPtr& compilation) {
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const std::array<uint16_t, 4> input = {0x3C00, 0x4000, 0x4200, 0x4400};
@@ -156,7 +160,8 @@ TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
   ExpectHalvesWithoutConversion(DebugCompilation(model).compilation);
 }
 
-// An input that is an output, too, and has an extent that only the execution tells.
+// The network has a single operand, which is both its input and its output. One of its dimensions
+// is only known when the network runs.
 TEST(Relaxation, LeavesOpenShapesAlone) {
   for (std::vector<uint32_t> dimensions :
        {std::vector<uint32_t>{1, 1, 0, 2}, {0, 1, 1, 2}, {0, 2}}) {

@@ -9,7 +9,14 @@
 
 #include "quiren/quiren.h"
 
-// Owners for the objects of the interface, and small models.
+// Small models, and short ways to compile and run them through the C interface:
+//
+//   const ModelPtr model = MakeCastModel();
+//   const CompilationPtr compilation = Create(model);
+//   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+//   const Buffers outputs = Infer(Start(compilation), {inputBytes}, {Buffers::value_type(8)});
+//
+// mapping/TestModel.h makes models of any operation.
 
 namespace quiren::test {
 
@@ -26,8 +33,10 @@ using ModelPtr = std::unique_ptr<QuirenModel, FreeModel>;
 using CompilationPtr = std::unique_ptr<QuirenCompilation, FreeCompilation>;
 using ExecutionPtr = std::unique_ptr<QuirenExecution, FreeExecution>;
 
-// Floats to halves, which the interpreter does on any machine. On request also a negation, which it
-// doesn't.
+// Returns a model that casts images of four floats to half precision, which runs on every machine:
+// the interpreter does that. `batch` is the number of images, or 0 for an open batch, which is only
+// known when the network runs. With `negates`, a second operation negates the floats. The
+// interpreter doesn't support that one.
 inline ModelPtr MakeCastModel(uint32_t batch = 1, bool negates = false) {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
@@ -52,6 +61,7 @@ inline CompilationPtr Create(QuirenModel* model) {
 }
 inline CompilationPtr Create(const ModelPtr& model) { return Create(model.get()); }
 
+// Returns a compiled network in the form in which callers store it.
 inline std::vector<uint8_t> Store(const CompilationPtr& compilation) {
   size_t size = 0;
   EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 0);
@@ -60,7 +70,7 @@ inline std::vector<uint8_t> Store(const CompilationPtr& compilation) {
   return bytes;
 }
 
-// What was stored, ready to run.
+// Restores a stored network, which is then ready to run. `result` is the interface's result code.
 struct Restored {
   explicit Restored(std::span<const uint8_t> bytes) {
     QuirenModel* restoredModel = nullptr;
@@ -75,14 +85,15 @@ struct Restored {
   CompilationPtr compilation;
 };
 
-// Null when that fails.
+// Returns a new execution, or nullptr if the interface refuses it.
 inline ExecutionPtr Start(const CompilationPtr& compilation) {
   QuirenExecution* execution = nullptr;
   QuirenExecution_create(compilation.get(), &execution);
   return ExecutionPtr(execution);
 }
 
-// Runs it with a buffer for each input and output. The outputs only bring their sizes along.
+// Runs a network and returns its outputs. There is a buffer for each input and output. Only the
+// sizes of `outputs` matter, not what they hold.
 using Buffers = std::vector<std::vector<uint8_t>>;
 inline Buffers Infer(const ExecutionPtr& execution, const Buffers& inputs, Buffers outputs) {
   for (size_t i = 0; i < inputs.size(); ++i) {
@@ -91,7 +102,7 @@ inline Buffers Infer(const ExecutionPtr& execution, const Buffers& inputs, Buffe
         0);
   }
   for (size_t i = 0; i < outputs.size(); ++i) {
-    std::ranges::fill(outputs[i], 9);
+    std::ranges::fill(outputs[i], 9);  // anything that isn't a likely result
     EXPECT_EQ(QuirenExecution_setOutput(execution.get(), i, nullptr, outputs[i].data(),
                                         outputs[i].size()),
               0);
@@ -100,7 +111,10 @@ inline Buffers Infer(const ExecutionPtr& execution, const Buffers& inputs, Buffe
   return outputs;
 }
 
-// Describes a model of one-element tensors in a few words.
+// Builds a model whose tensors have a single boolean. Its operands are numbered: first the inputs,
+// then what is added. A model without operations passes on some of its inputs:
+//
+//   const ModelPtr second = Sketch(/*inputCount=*/2).Finish(/*outputs=*/{1});
 class Sketch {
  public:
   explicit Sketch(uint32_t inputCount) {
@@ -114,11 +128,13 @@ class Sketch {
     const uint32_t one = 1;
     return Add({QUIREN_TENSOR_BOOL8, 1, &one, 0, 0});
   }
+  // Adds an operand that refers to another model, for QUIREN_IF and QUIREN_WHILE.
   uint32_t AddModel(const ModelPtr& value) {
     const uint32_t index = Add({QUIREN_SUBGRAPH, 0, nullptr, 0, 0});
     EXPECT_EQ(QuirenModel_setOperandValueFromModel(model_.get(), index, value.get()), 0);
     return index;
   }
+  // Returns the outputs of the new operation.
   std::vector<uint32_t> AddOperation(int32_t type, const std::vector<uint32_t>& inputs,
                                      uint32_t outputCount) {
     std::vector<uint32_t> outputs;
@@ -147,7 +163,7 @@ class Sketch {
   uint32_t operandCount_ = 0;
 };
 
-// Passes on its second input or its third, as the first one says.
+// A model with a branch. It returns its second input if the first one is true, and else the third.
 struct ChoiceModel {
   ChoiceModel() {
     Sketch sketch(3);
@@ -158,7 +174,7 @@ struct ChoiceModel {
   ModelPtr model;
 };
 
-// Runs a sketched model on a byte an input.
+// Runs a model that a Sketch has built. Each input and output is a byte, 0 or 1.
 using Bits = std::vector<uint8_t>;
 inline Bits Compute(const ExecutionPtr& execution, const Bits& inputs, size_t outputCount) {
   Buffers bytes;

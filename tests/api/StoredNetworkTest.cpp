@@ -41,6 +41,8 @@ std::string Hash64(const std::string& text) {
   return std::to_string(util::FarmHash64(text.data(), text.size()));
 }
 
+// Tests the cache of compiled networks, which callers turn on with QuirenCompilation_setCaching. It
+// has two files: the network, and a line of settings.
 class CacheTest : public testing::Test {
  protected:
   void SetUp() override {
@@ -55,10 +57,11 @@ class CacheTest : public testing::Test {
 
   struct Finished {
     int result;
-    bool isCompiled;  // and not taken from the cache
+    bool isCompiled;  // rather than taken from the cache
     std::vector<std::string> log;
     int32_t priorityLevel;
   };
+  // Compiles the model with the cache.
   Finished Finish(std::optional<int32_t> priority) {
     const CompilationPtr compilation = Create(model);
     if (priority) QuirenCompilation_setPriority(compilation.get(), *priority);
@@ -67,7 +70,7 @@ class CacheTest : public testing::Test {
     const int result = QuirenCompilation_finish(compilation.get());
     auto log = host::TakeLogTexts();
     size_t size;
-    // Only what was compiled here can be stored.
+    // A network from the cache can't be stored.
     const bool isCompiled = QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size) == 0;
     EXPECT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_BAD_STATE) << "the second time";
     return {result, isCompiled, log, compilation->GetQoSHints().priorityLevel};
@@ -130,7 +133,7 @@ TEST_F(CacheTest, NoticesDamage) {
     EXPECT_EQ(finished.result, 0);
     EXPECT_TRUE(finished.isCompiled);
     EXPECT_THAT(finished.log, IsSupersetOf(c.log));
-    // The cache is whole again, also where the new files are shorter.
+    // The damaged files were replaced, even if the new ones are shorter.
     EXPECT_EQ(std::filesystem::file_size(networkFile), network.size());
     EXPECT_FALSE(Finish({}).isCompiled);
   }
@@ -146,7 +149,7 @@ TEST_F(CacheTest, CompilesWithoutADirectory) {
   EXPECT_THAT(finished.log, Not(Contains(HasSubstr("save"))));
 }
 
-// They may be another user's.
+// Files that can't be opened may belong to another user, and mustn't be removed.
 TEST_F(CacheTest, LeavesFilesThatItCantOpen) {
   std::filesystem::remove(networkFile);
   std::filesystem::create_directory(networkFile);
@@ -154,7 +157,7 @@ TEST_F(CacheTest, LeavesFilesThatItCantOpen) {
   EXPECT_TRUE(std::filesystem::exists(settingsFile));
 }
 
-// A limit for the files of this process stands for the full disk.
+// A full disk is simulated by a limit for the size of this process's files.
 TEST_F(CacheTest, LeavesNoPartOfAFileOnAFullDisk) {
   rlimit before;
   ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
@@ -170,14 +173,16 @@ TEST_F(CacheTest, LeavesNoPartOfAFileOnAFullDisk) {
   EXPECT_TRUE(std::filesystem::is_empty(directory));
 }
 
+// Compiles and stores a model.
 std::vector<uint8_t> Store(const ModelPtr& model) {
   const CompilationPtr compilation = Create(model);
   size_t size = 0;
-  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), 7);
+  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(compilation.get(), &size), QUIREN_BAD_STATE);
   EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   std::vector<uint8_t> bytes = Store(compilation);
   EXPECT_EQ(
-      QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), bytes.size() - 1), 4);
+      QuirenCompilation_storeCompiledNetwork(compilation.get(), bytes.data(), bytes.size() - 1),
+      QUIREN_BAD_DATA);
   return bytes;
 }
 
@@ -189,11 +194,12 @@ TEST(StoredNetwork, ComesBack) {
   size_t size = 0;
   EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(restored.compilation.get(), 0, &size), 0);
   EXPECT_EQ(size, 8u);
-  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(restored.compilation.get(), &size), 7);
-  EXPECT_EQ(QuirenCompilation_finish(restored.compilation.get()), 7);
+  EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(restored.compilation.get(), &size),
+            QUIREN_BAD_STATE);
+  EXPECT_EQ(QuirenCompilation_finish(restored.compilation.get()), QUIREN_BAD_STATE);
 
-  // Its operations are gone, so it can't be compiled again.
-  EXPECT_EQ(QuirenCompilation_finish(Create(restored.model).get()), 6);
+  // A restored model has lost its operations, so it can't be compiled again.
+  EXPECT_EQ(QuirenCompilation_finish(Create(restored.model).get()), QUIREN_COMPILE_FAILED);
   bool supported = true;
   EXPECT_EQ(QuirenModel_getSupportedOperations(restored.model.get(), &supported, 1), 0);
   EXPECT_TRUE(supported);
@@ -210,19 +216,19 @@ TEST(StoredNetwork, RefusesOtherVersions) {
   std::vector<uint8_t> bytes = Store(MakeCastModel());
   ++bytes[0];
   host::TakeLogTexts();
-  EXPECT_EQ(Restored(bytes).result, 4);
+  EXPECT_EQ(Restored(bytes).result, QUIREN_BAD_DATA);
   EXPECT_THAT(
       host::TakeLogTexts(),
       ElementsAre("ERROR: Fail to deserialize compiled network (version: 212206)",
                   "ERROR: QuirenCompilation_restoreFromCompiledNetwork incorrect size after model "
                   "is deserialized"));
-  EXPECT_EQ(Restored(std::span(bytes).first(0)).result, 3);
+  EXPECT_EQ(Restored(std::span(bytes).first(0)).result, QUIREN_UNEXPECTED_NULL);
 }
 
 TEST(StoredNetwork, AModelWithOneOperandTakes200Bytes) {
   ModelBuilder model;
   model.graph.operands.emplace_back();
-  // Around it: version, length, length.
+  // The version, the model's length, the model, and another length.
   EXPECT_EQ(BeginStoredNetwork(model, {}).size(), 4u + 8 + 200 + 8);
 }
 
@@ -232,7 +238,7 @@ TEST(StoredNetwork, GrowsWithTheModelsNotWithTheirNesting) {
   for (size_t i = 0; i < 40; ++i) {
     auto& model = *models.emplace_back(std::make_unique<ModelBuilder>());
     model.graph.operands.resize(2);
-    // Two models a level, each of which refers to both of the level below.
+    // There are two models at each level, which both refer to the two models of the level below.
     for (size_t j = 0; i >= 2 && j < 2; ++j) {
       ASSERT_EQ(model.SetOperandValueFromModel(j, *models[i / 2 * 2 - 2 + j]), QUIREN_NO_ERROR);
     }
@@ -242,7 +248,7 @@ TEST(StoredNetwork, GrowsWithTheModelsNotWithTheirNesting) {
   EXPECT_LT(size, 40u * 1000);
 }
 
-// Hands back what it is given: any number of rows, and a row.
+// Returns a model that passes on its two inputs. The first one has an open number of rows.
 ModelPtr MakeOpenModel() {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
@@ -255,7 +261,8 @@ ModelPtr MakeOpenModel() {
   return ModelPtr(model);
 }
 
-// Whether it gets to the end of an inference, with each input as large as its type.
+// Restores a stored network, runs it with inputs of these dimensions, and returns whether that
+// succeeds.
 bool Runs(std::span<const uint8_t> bytes, const std::vector<std::vector<uint32_t>>& inputs) {
   const Restored restored(bytes);
   const ExecutionPtr execution = Start(restored.compilation);
@@ -289,7 +296,8 @@ TEST(StoredNetwork, SurvivesDamage) {
       for (int j = i % 3; j >= 0; --j) changed[random() % changed.size()] = random();
       Runs(changed, inputs);
     }
-    // Small numbers stand for other kinds and places.
+    // Small numbers are often valid kinds or indexes, so these changes get further than random
+    // ones.
     for (size_t i = 0; i < bytes.size(); ++i) {
       std::vector<uint8_t> changed = bytes;
       changed[i] = bytes[i] == 0 ? 4 : 0;
@@ -298,11 +306,13 @@ TEST(StoredNetwork, SurvivesDamage) {
   }
 }
 
-// What one process leaves serves the next: a stored network, and the cache.
+// Checks that a second process can use the stored network and the cache of the first one.
 class NextProcess : public testing::Test {
  protected:
+  // The environment variable that tells the second process where they are.
   static constexpr char kDirectory[] = "QUIREN_TEST_DIRECTORY";
 
+  // Compiles the network with a cache in `directory`, and returns what it computes.
   static std::vector<float> Finish(const CallerNetwork& network, const std::string& directory) {
     QuirenCompilation* compilation = nullptr;
     EXPECT_EQ(QuirenCompilation_create(network.GetModel(), &compilation), 0);

@@ -11,7 +11,11 @@
 
 namespace quiren::test {
 
-// The accelerators of another machine, until the end of the scope.
+// Simulates a machine with these accelerators, until the end of the scope. Call RegisterAll
+// afterwards, so that the compiler knows them:
+//
+//   const Machine machine(R"({"devices": {"NEON": {}, "GPU": {}}})");
+//   RegisterAll();
 class Machine {
  public:
   explicit Machine(const std::string& configuration)
@@ -31,7 +35,7 @@ class Machine {
   std::string path_;
 };
 
-// An environment variable, as long.
+// Sets an environment variable until the end of the scope.
 class Variable {
  public:
   Variable(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }

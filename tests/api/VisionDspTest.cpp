@@ -4,23 +4,24 @@
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 
-// Operations that the CPU refuses, and the vision DSP takes.
+// Tests operations that the vision DSP supports, but not the CPU.
 
 namespace quiren::test {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-TestOperand Picture(Dimensions extents, bool isInput = false) {
+// Returns a tensor of bytes.
+TestOperand Image(Dimensions extents, bool isInput = false) {
   return {QUIREN_TENSOR_QUANT8_ASYMM, std::move(extents), {}, isInput, 0.5f};
 }
 
-// In eighths of a pixel
+// Returns the corners of boxes, in steps of 0.125 pixels.
 TestOperand Corners(Dimensions extents, const std::vector<uint16_t>& values = {}) {
   return {QUIREN_TENSOR_QUANT16_ASYMM, std::move(extents), ToValue(values), false, 0.125f};
 }
 
-// Of one tensor of bytes, the first operand.
+// An operation whose first operand is a tensor of bytes. That is the only input of the network.
 struct Case {
   int32_t operation;
   std::vector<TestOperand> operands, results;
@@ -29,46 +30,46 @@ struct Case {
 };
 
 std::vector<Case> MakeCases() {
-  const TestOperand x = Picture({2, 3}, /*isInput=*/true);
+  const TestOperand x = Image({2, 3}, /*isInput=*/true);
   const Bytes input = {1, 5, 3, 4, 2, 6};
   return {
-      {QUIREN_GATHER, {x, I(1), Ints({2, 0})}, {Picture({2, 2})}, input, {{3, 1, 6, 4}}},
+      {QUIREN_GATHER, {x, I(1), Ints({2, 0})}, {Image({2, 2})}, input, {{3, 1, 6, 4}}},
       {QUIREN_TILE,
        {x, Ints({1, 2})},
-       {Picture({2, 6})},
+       {Image({2, 6})},
        input,
        {{1, 5, 3, 1, 5, 3, 4, 2, 6, 4, 2, 6}}},
       {QUIREN_TOPK_V2,
        {x, I(2)},
-       {Picture({2, 2}), {QUIREN_TENSOR_INT32, {2, 2}}},
+       {Image({2, 2}), {QUIREN_TENSOR_INT32, {2, 2}}},
        input,
        {{5, 3, 6, 4}, ToValue<int32_t>({1, 2, 2, 0})}},
-      {QUIREN_REDUCE_MIN, {x, Ints({0}), B(false)}, {Picture({3})}, input, {{1, 2, 3}}},
-      // One sample, half a pixel from each of four
+      {QUIREN_REDUCE_MIN, {x, Ints({0}), B(false)}, {Image({3})}, input, {{1, 2, 3}}},
+      // The result is a single sample, in the middle between four pixels.
       {QUIREN_ROI_ALIGN,
-       {Picture({1, 2, 2, 1}, /*isInput=*/true), Corners({1, 4}, {0, 0, 8, 8}), Ints({0}), I(1),
-        I(1), F(1), F(1), I(1), I(1), B(false)},
-       {Picture({1, 1, 1, 1})},
+       {Image({1, 2, 2, 1}, /*isInput=*/true), Corners({1, 4}, {0, 0, 8, 8}), Ints({0}), I(1), I(1),
+        F(1), F(1), I(1), I(1), B(false)},
+       {Image({1, 1, 1, 1})},
        {10, 20, 30, 40},
        {{25}}},
-      // The last box lies in the second one.
+      // The last box lies in the second one, which has a higher score. So it is left out.
       {QUIREN_BOX_WITH_NMS_LIMIT,
-       {Picture({3, 2}, /*isInput=*/true), Corners({3, 8}, {0, 0, 0, 0, 200, 200, 280, 280,  //
-                                                            0, 0, 0, 0, 0,   0,   80,  80,   //
-                                                            0, 0, 0, 0, 0,   0,   80,  72}),
+       {Image({3, 2}, /*isInput=*/true), Corners({3, 8}, {0, 0, 0, 0, 200, 200, 280, 280,  //
+                                                          0, 0, 0, 0, 0,   0,   80,  80,   //
+                                                          0, 0, 0, 0, 0,   0,   80,  72}),
         Ints({0, 0, 0}), F(1), I(-1), I(0), F(0.5f), F(1), F(1)},
-       {Picture({2}), Corners({2, 4}), {QUIREN_TENSOR_INT32, {2}}, {QUIREN_TENSOR_INT32, {2}}},
+       {Image({2}), Corners({2, 4}), {QUIREN_TENSOR_INT32, {2}}, {QUIREN_TENSOR_INT32, {2}}},
        {0, 6, 0, 8, 0, 7},
        {{8, 6},
         ToValue<uint16_t>({0, 0, 80, 80, 200, 200, 280, 280}),
         ToValue<int32_t>({1, 1}),
         ToValue<int32_t>({0, 0})}},
-      // Two are found, and there is room for one.
+      // Two boxes are found, but the results only have room for one.
       {QUIREN_BOX_WITH_NMS_LIMIT,
-       {Picture({2, 2}, /*isInput=*/true),
+       {Image({2, 2}, /*isInput=*/true),
         Corners({2, 8}, {0, 0, 0, 0, 200, 200, 280, 280, 0, 0, 0, 0, 0, 0, 80, 80}), Ints({0, 0}),
         F(1), I(-1), I(0), F(0.5f), F(1), F(1)},
-       {Picture({1}), Corners({1, 4}), {QUIREN_TENSOR_INT32, {1}}, {QUIREN_TENSOR_INT32, {1}}},
+       {Image({1}), Corners({1, 4}), {QUIREN_TENSOR_INT32, {1}}, {QUIREN_TENSOR_INT32, {1}}},
        {0, 6, 0, 8},
        {{8}, ToValue<uint16_t>({0, 0, 80, 80}), ToValue<int32_t>({1}), ToValue<int32_t>({0})}},
   };
@@ -98,11 +99,12 @@ TEST(VisionDsp, RunsWhatTheCpuRefuses) {
   }
 }
 
-// The DSP has no floats: the two operations work only as one.
+// The DSP has no floats, so it can't run the two operations one by one. The compiler has to merge
+// them.
 TEST(VisionDsp, CompilesWhatItPromisesAtEveryLevel) {
   const Machine machine(R"({"devices": {"VPU": {"version": 2000000}}})");
   RegisterAll();
-  TestModel model(QUIREN_DEQUANTIZE, {Picture({4}, /*isInput=*/true)},
+  TestModel model(QUIREN_DEQUANTIZE, {Image({4}, /*isInput=*/true)},
                   std::vector<TestOperand>{{QUIREN_TENSOR_FLOAT32, {4}}});
   const uint32_t floats = 1, bytes = model.Add({QUIREN_TENSOR_QUANT8_ASYMM, {4}, {}, false, 1});
   QuirenModel_addOperation(&model.model, QUIREN_QUANTIZE, 1, &floats, 1, &bytes);

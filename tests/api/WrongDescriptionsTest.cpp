@@ -3,13 +3,15 @@
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 
-// What callers get wrong when they describe a network, and what the log tells them.
+// Tests the messages for callers who describe a network wrongly. For a new mistake, add a row to
+// kCases.
 
 namespace quiren::test {
 namespace {
 
 using testing::Contains;
 
+// Returns a tensor of floats as one of bytes.
 TestOperand Bytes(TestOperand operand) {
   operand.type = QUIREN_TENSOR_QUANT8_ASYMM;
   operand.value.resize(operand.value.size() / sizeof(float));
@@ -141,7 +143,7 @@ TEST(WrongDescriptions, AnOperandHasOneValue) {
 TEST(WrongDescriptions, AnInputHasTheCallersValue) {
   const struct {
     std::vector<uint32_t> inputs;
-    std::optional<uint32_t> constant;  // is set afterwards
+    std::optional<uint32_t> constant;  // the operand that gets a value afterwards
     const char* answer;
   } cases[] = {
       {{0, 1}, 1, "operand 1 is input 1, and was given a constant value, too"},

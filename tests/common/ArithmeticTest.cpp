@@ -8,13 +8,14 @@
 namespace quiren {
 namespace {
 
-TEST(Arithmetic, DivisionNeverTraps) {
+// A CPU may end the process when it divides by 0, or INT32_MIN by -1, whose result is out of range.
+TEST(Arithmetic, DivisionNeverEndsTheProcess) {
   EXPECT_EQ(DivOrZero(7u, 0), 0u);
   EXPECT_EQ(DivOrZero(-7, 2), -3);
   EXPECT_EQ(DivOrZero(INT32_MIN, -1), INT32_MIN);
 }
 
-TEST(Arithmetic, FloatsSaturate) {
+TEST(Arithmetic, FloatsOutOfRangeBecomeTheNearestInteger) {
   EXPECT_EQ(SaturatingCast<uint32_t>(-1.5f), 0u);
   EXPECT_EQ(SaturatingCast<uint32_t>(4294967040.0f), 4294967040u);
   EXPECT_EQ(SaturatingCast<uint32_t>(4294967296.0f), UINT32_MAX);

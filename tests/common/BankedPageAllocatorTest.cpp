@@ -12,50 +12,55 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr uint32_t kPage = 4096;
-constexpr uint32_t kBanks[] = {16, 32, 16, 32, 32};  // they start at 0, 16, 48, 64 and 96
+constexpr uint32_t kPageSize = 4096;
+// The pages of each bank. The banks begin at pages 0, 16, 48, 64 and 96, and end at page 128.
+constexpr uint32_t kBanks[] = {16, 32, 16, 32, 32};
 
 class BankedPages : public testing::Test {
  protected:
+  // Returns the spans of a new allocation, or none if there is no room for it.
   std::vector<PageSpan> Allocate(uint32_t pages) {
-    const auto id = pool.Allocate(pages * kPage);
+    const auto id = pool.Allocate(pages * kPageSize);
     return id ? pool.allocations[*id] : std::vector<PageSpan>();
   }
-  BankedPageAllocator pool{kPage, kBanks};
+  BankedPageAllocator pool{kPageSize, kBanks};
 };
 
 TEST_F(BankedPages, ContinuesWhereTheLastRequestEnded) {
-  EXPECT_THAT(Allocate(17), ElementsAre(PageSpan{16, 33}));  // bank 1 holds it alone, as does 3
-  EXPECT_THAT(Allocate(1), ElementsAre(PageSpan{33, 34}));   // although bank 0 fits better
+  // Bank 1 is the first one with room for 17 pages.
+  EXPECT_THAT(Allocate(17), ElementsAre(PageSpan{16, 33}));
+  EXPECT_THAT(Allocate(1), ElementsAre(PageSpan{33, 34}));
   EXPECT_THAT(Allocate(20), ElementsAre(PageSpan{34, 48}, PageSpan{48, 54}));
   EXPECT_EQ(pool.current_bank, 2);
   EXPECT_EQ(pool.TotalFreePages(), 128u - 38);
 }
 
-TEST_F(BankedPages, RunsOnFromTheLastBankToTheFirst) {
+TEST_F(BankedPages, ContinuesInTheFirstBankBehindTheLast) {
   pool.current_bank = 4;
-  const auto id = pool.Allocate(40 * kPage - 1);
+  const auto id = pool.Allocate(40 * kPageSize - 1);  // a part of a page takes all of it
   ASSERT_TRUE(id);
   EXPECT_THAT(pool.GetSpanEdges(*id, BankedPageAllocator::Edge::kBegin), ElementsAre(96, 0));
   EXPECT_THAT(pool.GetSpanEdges(*id, BankedPageAllocator::Edge::kEnd), ElementsAre(128, 8));
   EXPECT_EQ(pool.current_bank, 0);
 }
 
-TEST_F(BankedPages, PrefersTheFullerOfTwoBanks) {
+// Banks 1, 3 and 4 have room for the 20 pages. Bank 3 has the fewest free ones.
+TEST_F(BankedPages, PrefersTheFullestBankWithEnoughRoom) {
   pool.banks[3].ReserveRange(0, 10);
   EXPECT_THAT(Allocate(20), ElementsAre(PageSpan{74, 94}));
 }
 
-TEST_F(BankedPages, OnlyEmptyBanksContinueARun) {
+// Bank 0 is too small for 17 pages, and bank 1 isn't empty, so the run can't begin in bank 0.
+TEST_F(BankedPages, ARunContinuesOnlyInAnEmptyBank) {
   pool.current_bank = 0;
   pool.banks[1].ReserveRange(31, 1);
   EXPECT_THAT(Allocate(17), ElementsAre(PageSpan{16, 33}));
   EXPECT_THAT(Allocate(113), ElementsAre());
 }
 
-TEST_F(BankedPages, RefusesWhatItCannotPlace) {
+TEST_F(BankedPages, RefusesARequestWithoutEnoughRoom) {
   EXPECT_EQ(pool.Allocate(0), std::nullopt);
-  EXPECT_EQ(pool.Allocate(129 * kPage), std::nullopt);
+  EXPECT_EQ(pool.Allocate(129 * kPageSize), std::nullopt);
   for (auto& bank : pool.banks) bank.usable = false;
   EXPECT_TRUE(BankedPageAllocator::AnyBankDisabled(pool.banks));
   EXPECT_EQ(pool.Allocate(1), std::nullopt);
@@ -63,11 +68,11 @@ TEST_F(BankedPages, RefusesWhatItCannotPlace) {
   // Free pages with a gap between them are not a run.
   pool.banks[0].usable = true;
   pool.banks[0].ReserveRange(8, 1);
-  EXPECT_EQ(pool.Allocate(9 * kPage), std::nullopt);
+  EXPECT_EQ(pool.Allocate(9 * kPageSize), std::nullopt);
   EXPECT_EQ(pool.TotalFreePages(), 15u);
 }
 
-TEST_F(BankedPages, SpansAndBanks) {
+TEST_F(BankedPages, FindsThePagesBankAndSplitsSpansAtBanks) {
   EXPECT_EQ(pool.BankOfPage(16), 1);
   EXPECT_EQ(pool.BankOfPage(127), 4);
   EXPECT_EQ(pool.BankOfPage(128), -1);

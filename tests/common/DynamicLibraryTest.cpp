@@ -9,12 +9,12 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(DynamicLibrary, OnlyRequiredThingsAreMissedInTheLog) {
+TEST(DynamicLibrary, LogsAMissingLibraryOrSymbolOnlyIfItIsRequired) {
   host::TakeLogTexts();
   EXPECT_FALSE(DynamicLibrary::Open("libmissing.so"));
   DynamicLibrary library(DynamicLibrary::Open("libz.so.1"));
   ASSERT_TRUE(library);
-  EXPECT_EQ(library.GetSymbol("missing", false), nullptr);
+  EXPECT_EQ(library.GetSymbol("missing", /*required=*/false), nullptr);
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre());
 
   EXPECT_EQ(library.GetRequiredSymbol("missing"), nullptr);
@@ -22,14 +22,15 @@ TEST(DynamicLibrary, OnlyRequiredThingsAreMissedInTheLog) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr("missing"), HasSubstr("libmissing.so")));
 }
 
-TEST(DynamicLibrary, SymbolsOutliveTheHolder) {
+TEST(DynamicLibrary, SymbolsStayCallableWhenTheObjectIsMovedOrReset) {
   DynamicLibrary library("libz.so.1");
   const auto version =
       reinterpret_cast<const char* (*)()>(library.GetRequiredSymbol("zlibVersion"));
   ASSERT_NE(version, nullptr);
   const DynamicLibrary owner = std::move(library);
   EXPECT_FALSE(library);
-  EXPECT_EQ(library.GetSymbol("malloc", false), nullptr);  // not what the program itself has
+  // An object without a library finds no symbol, not even one that the program itself has.
+  EXPECT_EQ(library.GetSymbol("malloc", /*required=*/false), nullptr);
   library.Reset(DynamicLibrary::Open("libz.so.1"));
   library.Reset();
   EXPECT_EQ(version()[0], '1');

@@ -7,8 +7,10 @@
 namespace quiren::util {
 namespace {
 
-// Values of the reference implementation. Every cache file relies on them.
-TEST(Hash, EqualsTheReference) {
+// The expected hashes come from the reference implementation. Cache files hold such hashes, so they
+// must never change.
+TEST(Hash, GivesTheHashesOfTheReferenceImplementation) {
+  // What is hashed begins behind the first byte, at an odd address.
   std::string bytes(1001, '\0');
   for (int i = 0; i < 1000; ++i) bytes[i + 1] = static_cast<char>(i * 31 + 7);
   const struct {

@@ -18,6 +18,7 @@ using testing::StartsWith;
 
 class HwConfigTest : public testing::Test {
  protected:
+  // Makes `document` the device configuration of this process.
   void Load(const std::string& document) {
     std::ofstream(path_) << document;
     setenv("QUIREN_HOST_DEVICES", path_.c_str(), 1);
@@ -33,7 +34,7 @@ class HwConfigTest : public testing::Test {
   const std::string path_ = testing::TempDir() + "devices-" + std::to_string(getpid()) + ".json";
 };
 
-// The ZUNA versions that the device answers to, of all that can be asked for.
+// Returns the ZUNA versions that the loaded configuration has, such as "2.1 ".
 std::string ZunaVersions() {
   std::string versions;
   if (HwConfig::HasZuna10()) versions += "1.0 ";
@@ -45,13 +46,14 @@ std::string ZunaVersions() {
   return versions;
 }
 
-TEST_F(HwConfigTest, APlainMachineHasItsCpu) {
+TEST_F(HwConfigTest, AMachineWithoutAConfigurationHasOnlyItsCpu) {
   EXPECT_TRUE(HwConfig::HasNeon());
   EXPECT_TRUE(HwConfig::HasDeviceVersion("NEON", 1, 0));
   EXPECT_FALSE(HwConfig::HasGpu());
 }
 
-TEST_F(HwConfigTest, UnknownVersionsCountAsTheLowestTheyAreCompatibleWith) {
+// Version 2001000 is 2.1.
+TEST_F(HwConfigTest, AnUnknownVersionCountsAsTheLowestKnownOneItIsCompatibleWith) {
   const struct {
     const char* zuna;
     const char* versions;
@@ -70,7 +72,7 @@ TEST_F(HwConfigTest, UnknownVersionsCountAsTheLowestTheyAreCompatibleWith) {
   }
 }
 
-TEST_F(HwConfigTest, AttributesDecideWhichVpuItIs) {
+TEST_F(HwConfigTest, AVpuHasAFloatingPointUnitIfItsAttributesSaySo) {
   Load(R"({"devices": {"VPU": {"attributes": {"fpu": true, "cv-support": true}}, "IMG": null}})");
   EXPECT_TRUE(HwConfig::HasVpuFpu() && HwConfig::HasCvSupport());
   EXPECT_FALSE(HwConfig::HasVpu());
@@ -82,7 +84,7 @@ TEST_F(HwConfigTest, AttributesDecideWhichVpuItIs) {
   EXPECT_EQ(HwConfig::GetInt({"devices", "VPU", "amount", "more"}), 0);
 }
 
-TEST_F(HwConfigTest, KolvexVersionIsItsMajorPart) {
+TEST_F(HwConfigTest, TheKolvexVersionIsItsMajorNumber) {
   Load(R"({"global": {"kolvex_present": true, "kolvex_version": 2999999}})");
   EXPECT_TRUE(HwConfig::IsKolvexV2());
   Load(R"({"global": {"kolvex_present": false, "kolvex_version": 2000000}})");
@@ -109,7 +111,7 @@ TEST_F(HwConfigTest, ABrokenDocumentMeansNoDevices) {
                           "ERROR: Getting configuration data failed."));
 }
 
-TEST_F(HwConfigTest, DevicesThatNobodyKnowsAreNamed) {
+TEST_F(HwConfigTest, UnknownDevicesAndVersionsAreLogged) {
   host::TakeLogTexts();
   Load(R"({"devices": {"NEON": {}, "IMG": {}, "VPU": {"version": 3000000},
                        "EDMA": {"version": 1, "compatibility": {"max_version": 2000000}}}})");
@@ -123,7 +125,7 @@ TEST_F(HwConfigTest, DevicesThatNobodyKnowsAreNamed) {
                           "WARNING: Device configuration: there is no device zuna"));
 }
 
-TEST(UtilsLibrary, MissingThingsAreLogged) {
+TEST(UtilsLibrary, MissingLibrariesAndSymbolsAreLogged) {
   ASSERT_NE(GetUtilsLibrary(), nullptr);
   host::TakeLogTexts();
   EXPECT_EQ(GetUtilsLibrarySymbol("missing"), nullptr);

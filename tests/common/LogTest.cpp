@@ -12,7 +12,7 @@ TEST(Log, EachMessageIsOneRecord) {
   LogWarning("line {}\nline {}", 1, 2);
   const auto records = host::TakeLogRecords();
   ASSERT_EQ(records.size(), 1u);
-  EXPECT_EQ(records[0].priority, 5);
+  EXPECT_EQ(records[0].priority, 5);  // the system log's number for a warning
   EXPECT_EQ(records[0].tag, "quiren");
   EXPECT_EQ(records[0].text, "WARNING: line 1\nline 2");
 }

@@ -11,12 +11,13 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
+// Returns the options of a command line, or std::nullopt if an argument is wrong.
 std::optional<ParsedOptions> Parse(std::vector<std::string> arguments) {
   arguments.insert(arguments.begin(), "program");
   return GlobalOptions().Parse(arguments);
 }
 
-TEST(Options, AbsentOptionsReadAsTheirFallback) {
+TEST(Options, AnOptionThatIsNotGivenHasItsDefaultValue) {
   const auto options = Parse({});
   ASSERT_TRUE(options);
   EXPECT_EQ(options->Get<uint8_t>("opt"), 2);
@@ -30,7 +31,7 @@ TEST(Options, AbsentOptionsReadAsTheirFallback) {
   EXPECT_FALSE(options->Given("opt"));
 }
 
-TEST(Options, GivenOptions) {
+TEST(Options, GivenOptionsHaveTheirValues) {
   const auto options = Parse({"-O", "3", "--relax-fp32", "--arch=zuna3.0,edma3.0",
                               "--cltuning-mode=-2", "--cascaded-pooling", "--gno", "SMP", "--gno",
                               "NDF", "--parallel", "--no-parallel", "--platform", "-x"});
@@ -52,18 +53,19 @@ TEST(Options, AFlagThatIsGivenAsFalseIsNotGiven) {
   EXPECT_TRUE(Parse({"--relax-fp32=true"})->Given("relax-fp32"));
 }
 
-TEST(Options, AnArgumentMayBeLong) {
+TEST(Options, AnArgumentMayHaveAMillionCharacters) {
   const std::string text(1 << 20, 'x');
   EXPECT_EQ(Parse({"--platform=" + text})->Get<std::string>("platform"), text);
 }
 
-TEST(Options, UndeclaredOptionsAreSkipped) {
+TEST(Options, UnknownOptionsAreSkipped) {
   const auto options =
       Parse({"--time-report", "--h2o-data", "text", "--output-dir=x", "-z", "---", "-", "--opt=1"});
   ASSERT_TRUE(options);
   EXPECT_EQ(options->Get<uint8_t>("opt"), 1);
 }
 
+// These resemble the known options "-O 3" and "--opt=3".
 TEST(Options, AMisspeltOptionIsSkippedWithAWarning) {
   host::TakeLogTexts();
   for (const char* argument : {"-O=3", "---opt=3", "-opt=3"}) {
@@ -71,11 +73,11 @@ TEST(Options, AMisspeltOptionIsSkippedWithAWarning) {
     EXPECT_THAT(host::TakeLogTexts(),
                 ElementsAre(AllOf(HasSubstr("WARNING"), HasSubstr(argument))));
   }
-  Parse({"-x=3", "---", "---hex", "opt=3"});
+  Parse({"-x=3", "---", "---hex", "opt=3"});  // resemble no known option
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
 }
 
-TEST(Options, ABadArgumentIsLoggedAndAnswersNothing) {
+TEST(Options, AWrongArgumentIsLoggedAndGivesNoOptions) {
   const char* const cases[] = {
       "--opt=256", "--opt=300",       "--opt=x", "--opt=", "--l1-size-kb=-1",
       "--opt",     "--relax-fp32=no", "-O",      "--"};
@@ -86,7 +88,7 @@ TEST(Options, ABadArgumentIsLoggedAndAnswersNothing) {
   }
 }
 
-TEST(Options, TheHelpTextExplainsThem) {
+TEST(Options, TheHelpTextTellsWhatAnOptionWithoutAValueStandsFor) {
   EXPECT_THAT(GlobalOptions().Help(), HasSubstr("--cascaded-pooling [=<shrink size>(=128)]"));
 }
 

@@ -9,7 +9,7 @@
 namespace quiren {
 namespace {
 
-TEST(ParallelFor, DoesEachOnceBeforeItReturns) {
+TEST(ParallelFor, CallsTheFunctionOnceForEachIndexBeforeItReturns) {
   for (size_t count : {0, 1, 2, 1000}) {
     std::vector<int> calls(count);
     ParallelFor(count, [&](size_t i) { ++calls[i]; });
@@ -21,11 +21,11 @@ TEST(ParallelFor, DoesEachOnceBeforeItReturns) {
 
 TEST(ParallelFor, StartsNoThreadForAFewBytes) {
   const auto caller = std::this_thread::get_id();
-  ParallelFor(std::vector<uint64_t>(1000, 1),
-              [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
+  const std::vector<uint64_t> bytes(1000, 1);  // a thousand parts of one byte each
+  ParallelFor(bytes, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
 }
 
-TEST(ParallelFor, GivesTheCallerWhatAPartThrew) {
+TEST(ParallelFor, ThrowsTheExceptionOfACall) {
   const auto fail = [](size_t i) {
     if (i % 2 == 1) throw std::bad_alloc();
   };

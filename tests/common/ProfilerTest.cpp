@@ -30,6 +30,7 @@ class ProfilerTest : public testing::Test {
     host::ResetSystemProperties();
     Profiler::ReadSettings();
   }
+  // Returns the text that the profiler has written so far, after a line break.
   std::string Report() const {
     std::stringstream text;
     text << "\n" << std::ifstream(path_).rdbuf();
@@ -40,7 +41,9 @@ class ProfilerTest : public testing::Test {
   const std::string path_ = testing::TempDir() + "profile-" + std::to_string(getpid());
 };
 
-TEST_F(ProfilerTest, ReportsEachGroupByStage) {
+// A report has a summary with the total time of each stage. The breakdown lists every run of a
+// stage that has `keep_intervals`.
+TEST_F(ProfilerTest, ReportsTheTimesOfEachStage) {
   ProfileRecord record{"Run", "Run all", "Some Status"};
   record.per_inference = record.keep_intervals = true;
   Profiler::execution_index = 7;
@@ -72,7 +75,8 @@ TEST_F(ProfilerTest, ReportsEachGroupByStage) {
 )");
 }
 
-// A runtime may end while stages of another one, or of the compiler around it, still run.
+// A runtime prints the reports when it ends. Stages of another runtime, or of the compiler that
+// uses it, may still run then.
 TEST_F(ProfilerTest, AStageThatStillRunsIsReportedWhenItStops) {
   ScopedTimer outer = Profiler::StartTimer({"Outer", "outer", "Compiler Status"});
   Profiler::StartTimer({"Inner", "inner", "Compiler Status"}).Stop();
@@ -83,13 +87,15 @@ TEST_F(ProfilerTest, AStageThatStillRunsIsReportedWhenItStops) {
   EXPECT_THAT(Report(), HasSubstr(", outer\n"));
 }
 
-// Threads compile at once, and a compilation that folds constants compiles within itself.
+// A stage overlaps with itself when several threads compile, and when a compilation compiles
+// another graph to fold constants.
 TEST_F(ProfilerTest, OverlappingRunsOfAStageAllCount) {
   host::TakeLogTexts();
   const auto timed = [](const char* stage) { return Profiler::StartTimer({stage, stage, "S"}); };
   ScopedTimer first = timed("twice"), second = timed("twice"), once = timed("once");
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  // In this order a pause in between only adds to the share of "twice", which is two thirds.
+  // Two of the three timers are of stage "twice", so its share is about two thirds. "once" stops
+  // first: if this thread is interrupted here, the share only grows.
   for (ScopedTimer* timer : {&once, &second, &first}) timer->Stop();
   Profiler::PrintReports(1);
   const std::string milliseconds = " [1-9][0-9]{1,3}\\.[0-9]+, ";
@@ -98,7 +104,7 @@ TEST_F(ProfilerTest, OverlappingRunsOfAStageAllCount) {
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
 }
 
-TEST_F(ProfilerTest, NothingIsTimedUnlessAsked) {
+TEST_F(ProfilerTest, TimesNothingUnlessItIsEnabled) {
   host::ResetSystemProperties();
   Profiler::ReadSettings();
   Profiler::StartTimer({"Run", "run", "Status"}).Stop();

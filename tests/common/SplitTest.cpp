@@ -7,7 +7,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST(Split, KeepsEmptyPieces) {
+TEST(Split, CutsAtEachDelimiterAndKeepsEmptyPieces) {
   EXPECT_THAT(Split("a,b,", ","), ElementsAre("a", "b", ""));
   EXPECT_THAT(Split("", ","), ElementsAre(""));
   EXPECT_THAT(Split("a;b,c", ",;"), ElementsAre("a", "b", "c"));

@@ -21,7 +21,8 @@ class TuningKeys : public testing::Test {
   }
 };
 
-TEST_F(TuningKeys, EnvironmentWinsOverPropertyOverFallback) {
+// A property with an empty value counts as missing.
+TEST_F(TuningKeys, AnEnvironmentVariableGoesBeforeASystemPropertyAndThatBeforeTheDefault) {
   EXPECT_EQ(tuning::kVpuCustomLibraryPath.Get(), "/vendor/lib64");
   host::SetSystemProperty("debug.quiren.runtime.VpuCustomLibraryPath", "");
   EXPECT_EQ(tuning::kVpuCustomLibraryPath.Get(), "/vendor/lib64");
@@ -31,7 +32,8 @@ TEST_F(TuningKeys, EnvironmentWinsOverPropertyOverFallback) {
   EXPECT_EQ(tuning::kVpuCustomLibraryPath.Get(), "/environment");
 }
 
-TEST_F(TuningKeys, AnEmptyVariableHidesTheProperty) {
+// The key then has an empty text, or the default of a number or flag.
+TEST_F(TuningKeys, AnEmptyEnvironmentVariableHidesTheProperty) {
   host::SetSystemProperty("debug.quiren.runtime.VpuCustomLibraryPath", "/property");
   host::SetSystemProperty("debug.quiren.runtime.EnableKolvexCache", "no");
   host::SetSystemProperty("debug.quiren.kipu.KIPUMinATNum", "9");
@@ -45,7 +47,7 @@ TEST_F(TuningKeys, AnEmptyVariableHidesTheProperty) {
   EXPECT_EQ(tuning::kKIPUMinATNum.Get(), 4);
 }
 
-TEST_F(TuningKeys, OddTexts) {
+TEST_F(TuningKeys, ReadsNumbersAndFlagsFromAnyText) {
   const struct {
     const char* text;
     int64_t number;
@@ -60,11 +62,12 @@ TEST_F(TuningKeys, OddTexts) {
     setenv("VYKNN_KIPU_MIN_AT_NUM", c.text, 1);
     EXPECT_EQ(tuning::kKIPUMinATNum.Get(), c.number) << c.text;
   }
-  setenv("VYKNN_ENABLE_KOLVEX_CACHE", "FALSE", 1);  // not one of the words: the fallback
+  setenv("VYKNN_ENABLE_KOLVEX_CACHE", "FALSE", 1);  // no word for a flag, so the default holds
   EXPECT_TRUE(tuning::kEnableKolvexCache.Get());
 }
 
-TEST_F(TuningKeys, PropertiesComeFromAFileOnAMachineWithoutThem) {
+// Only a phone has system properties.
+TEST_F(TuningKeys, PropertiesCanComeFromAFile) {
   const std::string path = testing::TempDir() + "properties-" + std::to_string(getpid());
   std::ofstream(path) << "debug.quiren.kipu.KIPUMinATNumber=1\ndebug.quiren.kipu.KIPUMinATNum=7\n";
   setenv("QUIREN_HOST_PROPERTIES", path.c_str(), 1);

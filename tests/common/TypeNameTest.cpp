@@ -12,7 +12,7 @@ class SomeQueue;
 namespace quiren::util {
 namespace {
 
-TEST(TypeName, IsQualified) {
+TEST(TypeName, HasItsNamespacesAndAClassNameHasNone) {
   EXPECT_EQ(GetTypeName<NullStream>(), "quiren::NullStream");
   EXPECT_EQ(GetTypeName<platforms::qvm::SomeDevice>(), "quiren::platforms::qvm::SomeDevice");
   EXPECT_EQ((GetTypeName<platforms::qvm::SomeQueue<int, 3>>()),

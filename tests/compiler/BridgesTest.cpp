@@ -12,8 +12,8 @@ using qir::DataType;
 using testing::Contains;
 using testing::Key;
 
-// A step whose input and output have 3 channels, with room for `channels`, and are stored as
-// `type`.
+// A step of a plan, with one input and one output of 3 channels. In memory, their pixels have room
+// for `channels`, and their elements are of type `type`.
 struct Step : EmissionProgress {
   Step(uint64_t inputLink, uint64_t outputLink, uint32_t channels, DataType type) {
     for (const uint64_t id : {kInput, kOutput}) {
@@ -27,35 +27,36 @@ struct Step : EmissionProgress {
     ioMaps.mInputMap[inputLink].push_back({.mId = kInput});
     ioMaps.mOutputMap[outputLink].push_back({.mId = kOutput});
   }
-  static constexpr uint64_t kInput = 10, kOutput = 11;
+  static constexpr uint64_t kInput = 10, kOutput = 11;  // ids of the objects
 };
 
 struct BridgesTest : testing::Test {
   BridgesTest() { context.GetModule().AddGraph(); }  // the network itself
-  std::vector<Bridge> Build(std::vector<EmissionProgress*> steps, bool inputs = true,
-                            bool outputs = true) {
-    return BuildBridges(context.GetModule(), steps, inputs, outputs).value();
+  std::vector<Bridge> Build(std::vector<EmissionProgress*> steps, bool bridgeInputs = true,
+                            bool bridgeOutputs = true) {
+    return BuildBridges(context.GetModule(), steps, bridgeInputs, bridgeOutputs).value();
   }
   qir::Context context;
-  const uint64_t passedOn = MakeTransitLink(5);
+  const uint64_t transitLink = MakeTransitLink(5);
 };
 
-TEST_F(BridgesTest, StepsThatAgreeNeedNone) {
-  Step first(0, passedOn, 3, DataType::Float32);
-  Step second(passedOn, 0, 3, DataType::Float32);
+TEST_F(BridgesTest, StepsWithTheSameLayoutNeedNoBridge) {
+  Step first(0, transitLink, 3, DataType::Float32);
+  Step second(transitLink, 0, 3, DataType::Float32);
   EXPECT_TRUE(Build({&first, &second}).empty());
 }
 
-TEST_F(BridgesTest, ConvertsBetweenSteps) {
-  Step first(0, passedOn, 16, DataType::Float16);
-  Step second(passedOn, 0, 3, DataType::Float32);
-  const std::vector<Bridge> bridges = Build({&first, &second}, false, false);
+TEST_F(BridgesTest, ConvertsTypeAndLayoutBetweenTwoSteps) {
+  Step first(0, transitLink, 16, DataType::Float16);
+  Step second(transitLink, 0, 3, DataType::Float32);
+  const std::vector<Bridge> bridges =
+      Build({&first, &second}, /*bridgeInputs=*/false, /*bridgeOutputs=*/false);
   ASSERT_EQ(bridges.size(), 1u);
   EXPECT_EQ(bridges[0].kind, Bridge::Kind::kBetweenSteps);
   EXPECT_EQ(bridges[0].step, 0u);
 
   qir::Graph& graph = *bridges[0].graph;
-  EXPECT_EQ(graph.GetInputs()[0]->link.GetKey(), passedOn);
+  EXPECT_EQ(graph.GetInputs()[0]->link.GetKey(), transitLink);
   EXPECT_EQ(graph.GetInputs()[0]->shape.type, DataType::Float16);
   auto layer = graph.begin();
   EXPECT_EQ(layer->GetKind(), qir::LayerKind::CastLayer);
@@ -68,35 +69,39 @@ TEST_F(BridgesTest, ConvertsBetweenSteps) {
   EXPECT_THAT(second.ioMaps.mInputMap, testing::ElementsAre(Key(graph.outputs[0]->link.GetKey())));
 }
 
-TEST_F(BridgesTest, ConvertsTypesAlone) {
-  Step first(0, passedOn, 3, DataType::Float16);
-  Step second(passedOn, 0, 3, DataType::Float32);
-  EXPECT_EQ(Build({&first, &second}, false, false).size(), 1u);
+TEST_F(BridgesTest, ConvertsTheTypeWhereOnlyThatDiffers) {
+  Step first(0, transitLink, 3, DataType::Float16);
+  Step second(transitLink, 0, 3, DataType::Float32);
+  EXPECT_EQ(Build({&first, &second}, /*bridgeInputs=*/false, /*bridgeOutputs=*/false).size(), 1u);
 }
 
-// The caller can hand it over in one form only.
-TEST_F(BridgesTest, RefusesAnInputThatItsReadersNeedInDifferentForms) {
+// Without a bridge, an input of the network has one layout for all steps that read it.
+TEST_F(BridgesTest, RefusesAnUnbridgedInputThatStepsNeedInDifferentLayouts) {
   Step first(2, 0, 16, DataType::Float32), alike(2, 1, 16, DataType::Float32);
-  EXPECT_TRUE(Build({&first, &alike}, false, false).empty());
+  EXPECT_TRUE(Build({&first, &alike}, /*bridgeInputs=*/false, /*bridgeOutputs=*/false).empty());
   Step other(2, 1, 3, DataType::Float32);
   std::vector<EmissionProgress*> steps = {&first, &other};
   host::TakeLogTexts();
-  EXPECT_FALSE(BuildBridges(context.GetModule(), steps, false, false));
+  EXPECT_FALSE(
+      BuildBridges(context.GetModule(), steps, /*bridgeInputs=*/false, /*bridgeOutputs=*/false));
   EXPECT_THAT(host::TakeLogTexts(), testing::ElementsAre(testing::HasSubstr("Input 2 ")));
-  EXPECT_EQ(Build(steps, true, false).size(), 1u);
-  // What a step hands on can still be converted.
-  Step writer(2, passedOn, 16, DataType::Float32), reader(passedOn, 0, 16, DataType::Float32),
-      another(passedOn, 1, 3, DataType::Float32);
-  EXPECT_EQ(Build({&writer, &reader, &another}, false, false).size(), 1u);
+  EXPECT_EQ(Build(steps, /*bridgeInputs=*/true, /*bridgeOutputs=*/false).size(), 1u);
+
+  // A tensor that comes from another step can still be converted for one of its readers.
+  Step writer(2, transitLink, 16, DataType::Float32), reader(transitLink, 0, 16, DataType::Float32),
+      another(transitLink, 1, 3, DataType::Float32);
+  EXPECT_EQ(
+      Build({&writer, &reader, &another}, /*bridgeInputs=*/false, /*bridgeOutputs=*/false).size(),
+      1u);
 }
 
-TEST_F(BridgesTest, ConvertsWhatTheCallerSees) {
-  // The output also goes on to a second step that takes it as it is.
+TEST_F(BridgesTest, ConvertsInputsAndOutputsOfTheNetwork) {
+  // The network's output also goes to a second step, which needs it in the layout that it has.
   Step first(0, 0, 16, DataType::Float32);
   const uint64_t output = MakeTransitLink(Step::kOutput);
   first.ioMaps.mOutputMap[output].push_back({.mId = Step::kOutput});
   Step second(output, 1, 16, DataType::Float32);
-  EXPECT_TRUE(Build({&first, &second}, false, false).empty());
+  EXPECT_TRUE(Build({&first, &second}, /*bridgeInputs=*/false, /*bridgeOutputs=*/false).empty());
 
   const std::vector<Bridge> bridges = Build({&first, &second});
   ASSERT_EQ(bridges.size(), 3u);
@@ -113,12 +118,14 @@ TEST_F(BridgesTest, ConvertsWhatTheCallerSees) {
   EXPECT_EQ(first.ioMaps.mOutputMap[output].size(), 1u);
 }
 
-// A step can store a tensor twice, as each of its readers wants it.
-TEST_F(BridgesTest, ConvertsTheObjectThatTheCallerSees) {
+// A step can store a tensor in two objects, with the layouts that two readers need. Here the link
+// that is named after the network's output leads to the other object, so the bridge needs a new
+// one.
+TEST_F(BridgesTest, ConvertsTheObjectThatHoldsTheNetworksOutput) {
   Step first(0, 0, 16, DataType::Float32);
   const uint64_t tensor = MakeTransitLink(Step::kOutput);
   first.ioMaps.mOutputMap[tensor].push_back({.mId = Step::kInput});
-  const std::vector<Bridge> bridges = Build({&first}, false);
+  const std::vector<Bridge> bridges = Build({&first}, /*bridgeInputs=*/false);
   ASSERT_EQ(bridges.size(), 1u);
   const uint64_t converted = bridges[0].graph->inputs[0]->link.GetKey();
   EXPECT_NE(converted, tensor);
@@ -126,12 +133,13 @@ TEST_F(BridgesTest, ConvertsTheObjectThatTheCallerSees) {
   EXPECT_EQ(first.ioMaps.mOutputMap.at(tensor).size(), 1u);
 }
 
-TEST_F(BridgesTest, TensorsBetweenTheSameStepsShareAGraph) {
-  Step first(0, passedOn, 16, DataType::Float32);
-  Step second(passedOn, 0, 3, DataType::Float32);
+TEST_F(BridgesTest, TensorsBetweenTheSameTwoStepsShareABridge) {
+  Step first(0, transitLink, 16, DataType::Float32);
+  Step second(transitLink, 0, 3, DataType::Float32);
   first.ioMaps.mOutputMap[MakeTransitLink(6)].push_back({.mId = Step::kInput});
   second.ioMaps.mInputMap[MakeTransitLink(6)].push_back({.mId = Step::kOutput});
-  const std::vector<Bridge> bridges = Build({&first, &second}, false, false);
+  const std::vector<Bridge> bridges =
+      Build({&first, &second}, /*bridgeInputs=*/false, /*bridgeOutputs=*/false);
   ASSERT_EQ(bridges.size(), 1u);
   EXPECT_EQ(bridges[0].graph->GetInputs().size(), 2u);
   EXPECT_EQ(bridges[0].graph->outputs.size(), 2u);

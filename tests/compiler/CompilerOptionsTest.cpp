@@ -13,7 +13,7 @@ CompilerOptions Parse(std::vector<std::string> arguments) {
   return CompilerOptions(*GlobalOptions().Parse(arguments));
 }
 
-TEST(CompilerOptions, OptimizationLevel) {
+TEST(CompilerOptions, ReadsTheOptimizationLevel) {
   EXPECT_EQ(Parse({}).optimizationLevel, 2);
   EXPECT_EQ(Parse({"--opt=1"}).optimizationLevel, 1);
   EXPECT_EQ(Parse({"--opt=7"}).optimizationLevel, 3);
@@ -25,10 +25,10 @@ TEST(CompilerOptions, OptimizationLevel) {
 TEST(CompilerOptions, MemorySizesAreInBytesAndStayInRange) {
   EXPECT_EQ(Parse({}).l1Size, 0u);
   EXPECT_EQ(Parse({"--l1-size-kb", "512"}).l1Size, 524288u);
-  EXPECT_EQ(Parse({"--l2-size-kb=4194304"}).l2Size, 0xFFFFFC00u) << "4 GiB would wrap to none";
+  EXPECT_EQ(Parse({"--l2-size-kb=4194304"}).l2Size, 0xFFFFFC00u) << "4 GiB would wrap to 0";
 }
 
-TEST(CompilerOptions, FlagsAndZunaSettings) {
+TEST(CompilerOptions, ReadsFlagsAndZunaSettings) {
   const CompilerOptions options =
       Parse({"--relax-fp32", "--num-zuna=2", "--zuna-bw=7", "--intval-coloring-coverage=0.5"});
   EXPECT_TRUE(options.RelaxFp32ViaBridging());

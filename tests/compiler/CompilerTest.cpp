@@ -23,10 +23,10 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Networks of one operand after the other, over the test backends.
+// Compiles chains of layers with one operand each for test backends, and runs them.
 class CompilerTest : public testing::Test {
  protected:
-  // Targets that aren't named take no layer.
+  // Registers four targets, each with its traits. A target without traits supports no layer.
   void Register(std::map<TargetId::Kind, test::TestBackendTraits> traits) {
     for (auto kind : {TargetId::QVM, TargetId::EDMA_3_0, TargetId::NEON, TargetId::GPU}) {
       if (TargetRegistry::Get().IsRegistered(kind)) continue;
@@ -48,6 +48,8 @@ class CompilerTest : public testing::Test {
     return builder.Create<T>(input->shape, {input})->GetOutput();
   }
 
+  // Compiles the graph with these command-line options. `printed` then holds what they let it
+  // print.
   CompileStatus Run(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "program");
     CompilerOptions options(*GlobalOptions().Parse(arguments));
@@ -55,7 +57,7 @@ class CompilerTest : public testing::Test {
     if (bridgesOnEdma) options.targets.push_back(TargetId::EDMA_3_0);
     std::ostringstream report;
     const CompileStatus status = Compile(context.GetModule(), options, *runtime, &report);
-    text = report.str();
+    printed = report.str();
     return status;
   }
 
@@ -82,8 +84,8 @@ class CompilerTest : public testing::Test {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
-  std::string text;
-  bool bridgesOnEdma = false;
+  std::string printed;
+  bool bridgesOnEdma = false;  // whether EDMA is a target, too, and converts between the others
 };
 
 TEST_F(CompilerTest, ShowsThePlanOfAChainOverTwoTargets) {
@@ -91,7 +93,7 @@ TEST_F(CompilerTest, ShowsThePlanOfAChainOverTwoTargets) {
             {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});
   AddLayers({Add<qir::ExpLayer>, Add<qir::NegLayer>, Add<qir::ExpLayer>});
   EXPECT_EQ(Run({"--show-exec-plan", "--disable-graph-bridging"}), CompileStatus::kSuccess);
-  EXPECT_EQ(text, R"(===Graph[0] has 3 Execution Step(s)===
+  EXPECT_EQ(printed, R"(===Graph[0] has 3 Execution Step(s)===
 Graph[0] Step[0]
 ExecutionStep
  ├ StepId: 0
@@ -127,9 +129,9 @@ TargetExecutionOrder:
   EXPECT_THAT(Infer({0, 0, 0, 0, 0, 0}), Each(std::exp(-1.0f)));
 }
 
-// A pass that would rather have another layer asks who takes it.
-TEST_F(CompilerTest, RewrittenLayersStayOnTheirTarget) {
-  // It moves but an extent of 1, as a reshape could.
+// This transpose only moves an extent of 1, so a pass would make it a reshape. But then it would
+// have to run on NEON.
+TEST_F(CompilerTest, ALayerIsNotRewrittenIfThatMovesItToALesserTarget) {
   const auto transpose = [](qir::GraphBuilder& builder, Tensor* x) -> Tensor* {
     Tensor* order = builder.context.CreateConstant<int32_t>({DataType::Int32, {4}}, {0, 2, 1, 3});
     const qir::Shape result(x->shape.type, {1, 2, 1, 3});
@@ -142,7 +144,7 @@ TEST_F(CompilerTest, RewrittenLayersStayOnTheirTarget) {
   EXPECT_THAT(GetOrder(), ElementsAre("GPU"));
 }
 
-TEST_F(CompilerTest, TimesItsStagesAndEachStepOfATarget) {
+TEST_F(CompilerTest, ProfilesItsPassesAndBackends) {
   Register({{TargetId::GPU, {.supports = Only<qir::ExpLayer>()}},
             {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});
   AddLayers({Add<qir::ExpLayer>, Add<qir::NegLayer>, Add<qir::ExpLayer>});
@@ -160,15 +162,15 @@ TEST_F(CompilerTest, TimesItsStagesAndEachStepOfATarget) {
   EXPECT_THAT(texts, Each(testing::Not(HasSubstr("timer"))));
 }
 
-TEST_F(CompilerTest, WhatOneTargetTakesIsOneStep) {
+TEST_F(CompilerTest, LayersThatOneTargetSupportsBecomeOneStep) {
   Register({{TargetId::QVM, {}}, {TargetId::GPU, {}}, {TargetId::NEON, {}}});
   AddLayers({Add<qir::ExpLayer>, Add<qir::NegLayer>, Add<qir::ExpLayer>});
   EXPECT_EQ(Run({}), CompileStatus::kSuccess);
-  EXPECT_EQ(text, "");
+  EXPECT_EQ(printed, "");
   EXPECT_THAT(GetOrder(), ElementsAre("GPU"));
 }
 
-TEST_F(CompilerTest, ResumesBackendsThatWait) {
+TEST_F(CompilerTest, ResumesBackendsThatSuspend) {
   Register({{TargetId::GPU, {.supports = Only<qir::SquareLayer>(), .suspends = true}},
             {TargetId::NEON, {.supports = Only<qir::NegLayer>(), .suspends = true}}});
   AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
@@ -176,21 +178,22 @@ TEST_F(CompilerTest, ResumesBackendsThatWait) {
   EXPECT_THAT(Infer({1, 2, 3, 4, 5, 6}), ElementsAre(-1, -4, -9, -16, -25, -36));
 }
 
-TEST_F(CompilerTest, ConvertsWhereTwoTargetsLayATensorOutDifferently) {
+TEST_F(CompilerTest, ConvertsATensorThatTwoTargetsLayOutDifferently) {
   Register({{TargetId::QVM, {.supports = Only<qir::RelayoutLayer>()}},
             {TargetId::GPU, {.supports = Only<qir::SquareLayer>(), .paddedChannels = 8}},
             {TargetId::NEON, {.supports = Only<qir::NegLayer>()}}});
   AddLayers({Add<qir::SquareLayer>, Add<qir::NegLayer>});
   ASSERT_EQ(Run({"--show-exec-plan"}), CompileStatus::kSuccess);
-  EXPECT_THAT(text, HasSubstr("TargetExecutionOrder: \n ├ GPU\n ├ QVM\n └ NEON\n\n"));
+  EXPECT_THAT(printed, HasSubstr("TargetExecutionOrder: \n ├ GPU\n ├ QVM\n └ NEON\n\n"));
   EXPECT_THAT(Infer({1, 2, 3, 4, 5, 6}), ElementsAre(-1, -4, -9, -16, -25, -36));
 }
 
-// With backends that finish at once, and with some that wait.
+// The parameter says whether the backends suspend until their memory is placed.
 class RelaxationTest : public CompilerTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(Waiting, RelaxationTest, testing::Bool());
 
-TEST_P(RelaxationTest, TheCallerStillSees32Bits) {
+// In half precision, the square of 300 is infinite.
+TEST_P(RelaxationTest, InputsAndOutputsOfAHalfPrecisionNetworkStayFloat32) {
   Register({{TargetId::QVM, {.supports = Only<qir::CastLayer, qir::RelayoutLayer>()}},
             {TargetId::GPU, {.supports = Only<qir::SquareLayer>(), .suspends = GetParam()}},
             {TargetId::NEON,
@@ -201,10 +204,11 @@ TEST_P(RelaxationTest, TheCallerStillSees32Bits) {
   EXPECT_THAT(Infer({1, 2, 3, 4, 5, 300}), ElementsAre(-1, -4, -9, -16, -25, -INFINITY));
 }
 
+// The parameter says whether the memory of all steps is placed together.
 class PlacementTest : public CompilerTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(Global, PlacementTest, testing::Bool());
 
-TEST_P(PlacementTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
+TEST_P(PlacementTest, ATensorLiesAtTheSamePlaceForTheStepsThatShareIt) {
   RegisterTargetPriority(TargetId::EDMA_3_0, 20);
   bridgesOnEdma = true;
   Register({{TargetId::EDMA_3_0, {.supports = Only<qir::RelayoutLayer>(), .suspends = true}},
@@ -232,7 +236,7 @@ TEST_P(PlacementTest, PlacesWhatWaitingBackendsShareAtOnePlace) {
   }
 }
 
-TEST_F(CompilerTest, FailsWithoutTheConversionsThatItNeeds) {
+TEST_F(CompilerTest, FailsIfAConversionCantBeCompiled) {
   targets.Add(TargetId::QVM, Only<>());  // compiles nothing
   Register({{TargetId::NEON, {.paddedChannels = 8}}});
   AddLayers({Add<qir::NegLayer>});
@@ -245,14 +249,14 @@ TEST_F(CompilerTest, FailsWithoutTheConversionsThatItNeeds) {
   EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
 }
 
-TEST_F(CompilerTest, FailsWhereItMayNotConvert) {
+TEST_F(CompilerTest, FailsIfItNeedsAConversionButMayNotMakeAny) {
   Register({{TargetId::NEON, {.paddedChannels = 8}}});
   AddLayers({Add<qir::NegLayer>});
   EXPECT_EQ(Run({"--disable-graph-bridging"}), CompileStatus::kCreateAdapterGraphs);
   EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
 }
 
-TEST_F(CompilerTest, FailsWithTheBackend) {
+TEST_F(CompilerTest, FailsIfABackendFails) {
   targets.Add(TargetId::NEON);  // compiles nothing
   Register({});
   AddLayers({Add<qir::NegLayer>});
@@ -261,17 +265,17 @@ TEST_F(CompilerTest, FailsWithTheBackend) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Fail to emit native code for NEON"));
 }
 
-// The next attempt needs the memory that this one took.
-TEST_F(CompilerTest, StartsWithoutTheDevicesOfTheLastAttempt) {
+// The devices would keep memory that the next compilation may need.
+TEST_F(CompilerTest, EachCompilationBeginsWithoutTheDevicesOfTheLastOne) {
   Register({{TargetId::NEON, {}}});
   AddLayers({Add<qir::NegLayer>});
   EXPECT_EQ(Run({}), CompileStatus::kSuccess);
   EXPECT_TRUE(runtime->HasDevice(TargetId::NEON));
-  EXPECT_EQ(Run({}), CompileStatus::kInvalidModule);  // its layers are in the plan
+  EXPECT_EQ(Run({}), CompileStatus::kInvalidModule);  // its layers have moved into the first plan
   EXPECT_FALSE(runtime->HasDevice(TargetId::NEON));
 }
 
-TEST_F(CompilerTest, FailsWithoutADevice) {
+TEST_F(CompilerTest, FailsIfThereIsNoDevice) {
   Register({{TargetId::NEON, {}}});
   targets.SetDevice(TargetId::NEON, [](Runtime&) { return nullptr; });
   AddLayers({Add<qir::NegLayer>});
@@ -285,21 +289,21 @@ TEST_F(CompilerTest, ChecksAllGraphsBeforeAnyPassRuns) {
   AddLayers({Add<qir::NegLayer>});
   context.GetModule().AddGraph();  // has no output
   EXPECT_EQ(Run({"--show-exec-plan"}), CompileStatus::kInvalidModule);
-  EXPECT_EQ(text, "");
+  EXPECT_EQ(printed, "");
 }
 
-TEST_F(CompilerTest, ALayerThatNobodyRunsLeavesNoPlan) {
+TEST_F(CompilerTest, FailsIfNoTargetSupportsALayer) {
   Register({});
   AddLayers({Add<qir::NegLayer>});
   EXPECT_EQ(Run({"--show-exec-plan"}), CompileStatus::kNoExecPlan);
-  EXPECT_EQ(text, "");
+  EXPECT_EQ(printed, "");
 }
 
-TEST_F(CompilerTest, SumsUpMemoryByPurposeAndPlace) {
+TEST_F(CompilerTest, PrintsHowMuchMemoryEachTargetUses) {
   Register({{TargetId::NEON, {}}});
   AddLayers({Add<qir::NegLayer>, Add<qir::ExpLayer>});
   ASSERT_EQ(Run({"--show-memory-summary", "--l1-size-kb=1"}), CompileStatus::kSuccess);
-  EXPECT_EQ(text, R"(============== NEON ==============
+  EXPECT_EQ(printed, R"(============== NEON ==============
  L1 Size(bytes) = 1024
  L2 Size(bytes) = 0
 Buffer allocation summary:
@@ -311,12 +315,14 @@ Static             0(         0)         0(         0)         0(         0)    
 )");
 }
 
-TEST_F(CompilerTest, TellsTheRuntimeWhatItMustKnow) {
+TEST_F(CompilerTest, StoresOptionsAndUnreadInputsForTheRuntime) {
   Register({{TargetId::NEON, {}}});
   AddLayers({Add<qir::NegLayer>});
   graph.AddInput(kShape, {1, 0, true});  // nobody reads it
   ASSERT_EQ(Run({"--suppress-output", "--l1-size-kb=1024"}), CompileStatus::kSuccess);
   const dla::CompiledNetwork& network = *runtime->GetCompiledNetwork();
+  // The upper half holds NetworkFlags: suppressOutputConversion is bit 1, scratchKilobytes begins
+  // at bit 2.
   EXPECT_EQ(network.mHeader.mValue >> 32, 2u | 1024u << 2);
   const auto& inputs = network.mGraphs.front()->mIOMap.mInputMap.mData;
   ASSERT_EQ(inputs.size(), 2u);

@@ -15,7 +15,7 @@ namespace {
 using qir::DataType;
 using qir::Tensor;
 
-// On the backends of this machine.
+// The pass computes constants with the backends that this machine has.
 class ConstantFoldingPassTest : public test::GraphTest {
  protected:
   Tensor* Join(Tensor* a, Tensor* b) {
@@ -24,7 +24,7 @@ class ConstantFoldingPassTest : public test::GraphTest {
   }
 };
 
-TEST_F(ConstantFoldingPassTest, FoldsChains) {
+TEST_F(ConstantFoldingPassTest, FoldsAChainOfLayers) {
   const qir::Dimensions dims{1, 1, 2, 2};
   Tensor* joined = Join(Join(MakeFloats(dims), MakeFloats(dims)), MakeFloats(dims));
   AddOutput(Join(joined, AddInput(dims)));
@@ -33,7 +33,7 @@ TEST_F(ConstantFoldingPassTest, FoldsChains) {
   EXPECT_TRUE(graph.Verify());
 }
 
-TEST_F(ConstantFoldingPassTest, FoldsWhatIsReadTwice) {
+TEST_F(ConstantFoldingPassTest, FoldsALayerWithSeveralReaders) {
   Tensor* constant = Add<qir::ReLULayer>({MakeFloats({1, 2, 2, 3})});
   Tensor* product = Add<qir::ElementWiseMulLayer>({constant, constant});
   AddOutput(Add<qir::ElementWiseAddLayer>({AddInput(product->shape.dims()), product}));
@@ -42,34 +42,34 @@ TEST_F(ConstantFoldingPassTest, FoldsWhatIsReadTwice) {
   EXPECT_EQ(Kinds(), "ElementWiseAddLayer");
 }
 
-TEST_F(ConstantFoldingPassTest, FoldsWeightsInHalves) {
+TEST_F(ConstantFoldingPassTest, FoldsTheCastOfHalfPrecisionWeights) {
   const qir::Dimensions dims{2, 3};
-  Tensor* halves = context.CreateFilledConstant({DataType::Float16, dims}, 3);
-  Tensor* weights = Add<qir::CastLayer>({DataType::Float32, dims}, {halves});
+  Tensor* halfPrecisionWeights = context.CreateFilledConstant({DataType::Float16, dims}, 3);
+  Tensor* weights = Add<qir::CastLayer>({DataType::Float32, dims}, {halfPrecisionWeights});
   AddOutput(Add<qir::ElementWiseMulLayer>({AddInput(dims), weights}));
   RunAndCompare(ConstantFoldingPass());
   EXPECT_EQ(Kinds(), "ElementWiseMulLayer");
 }
 
-TEST_F(ConstantFoldingPassTest, LeavesTheRestAlone) {
+TEST_F(ConstantFoldingPassTest, KeepsStatesDynamicResultsAndSynchronisation) {
   const qir::Shape state(DataType::Int8Asymmetric, {1, 1, 1, 4}, 0.5f, 0);
   Tensor* initial = context.CreateFilledConstant(state, 3);
   AddOutput(Add<qir::InitOnceLayer>({initial, initial}));
-  Tensor* open =
+  Tensor* dynamicResult =
       Add<qir::FillLayer>({DataType::Float32, {qir::kDynamic}}, {MakeInts({4}), MakeFloats({1})});
-  AddOutput(open);
+  AddOutput(dynamicResult);
   builder.Create<qir::WaitLayer>({}, {});
   const std::string before = Kinds();
   ASSERT_TRUE(ConstantFoldingPass().Run(graph));
   EXPECT_EQ(Kinds(), before);
 }
 
-TEST_F(ConstantFoldingPassTest, ConvolutionsWithFoldedFiltersPadThemselves) {
-  const qir::Dimensions picture{1, 4, 4, 1};
+TEST_F(ConstantFoldingPassTest, AConvolutionTakesOverPaddingOnceItsFilterIsFolded) {
+  const qir::Dimensions imageDims{1, 4, 4, 1};
   Tensor* padded = Add<qir::PadLayer>({DataType::Float32, {1, 6, 6, 1}},
-                                      {AddInput(picture), MakePairs({0, 0, 1, 1, 1, 1, 0, 0})});
+                                      {AddInput(imageDims), MakePairs({0, 0, 1, 1, 1, 1, 0, 0})});
   Tensor* filter = Add<qir::ReLULayer>({MakeFloats({1, 3, 3, 1})});
-  AddOutput(Add<qir::Conv2DLayer>({DataType::Float32, picture}, {padded, filter, MakeFloats({1})},
+  AddOutput(Add<qir::Conv2DLayer>({DataType::Float32, imageDims}, {padded, filter, MakeFloats({1})},
                                   NNSize{1, 1}, NNPadding(), NNSize{1, 1}));
   CompilerOptions options;
   ASSERT_TRUE(options.AddTarget(TargetId::NEON));
@@ -77,7 +77,7 @@ TEST_F(ConstantFoldingPassTest, ConvolutionsWithFoldedFiltersPadThemselves) {
   EXPECT_EQ(Kinds(), "Conv2DLayer");
 }
 
-TEST_F(ConstantFoldingPassTest, PrintsNoTimesWhileTheCompilationGoesOn) {
+TEST_F(ConstantFoldingPassTest, PrintsNoProfileBeforeTheWholeCompilationEnds) {
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
   util::Profiler::ReadSettings();
   AddOutput(Add<qir::ReLULayer>({MakeFloats({2, 2})}));
@@ -90,7 +90,8 @@ TEST_F(ConstantFoldingPassTest, PrintsNoTimesWhileTheCompilationGoesOn) {
   util::Profiler::ReadSettings();
 }
 
-TEST_F(ConstantFoldingPassTest, GivesTheSameNumbersAtEveryLevel) {
+// At level 0, the runtime joins the constants.
+TEST_F(ConstantFoldingPassTest, GivesTheSameNumbersAtEveryOptimizationLevel) {
   std::vector<std::vector<float>> outputs;
   for (const char* level : {"--opt=0", "--opt=2"}) {
     qir::Context fresh;

@@ -22,7 +22,7 @@ TEST(OrderGraph, OrdersTheStepsOfASequence) {
   EXPECT_THROW(graph.AppendInSequence(1), std::out_of_range);
 }
 
-TEST(OrderGraph, SequencesAreOrderedOnlyByTheirConstraints) {
+TEST(OrderGraph, OnlyConstraintsOrderTheStepsOfDifferentSequences) {
   OrderGraph graph;
   for (uint32_t sequence : {graph.AddSequence(), graph.AddSequence()}) {
     for (int i = 0; i < 3; ++i) graph.AppendInSequence(sequence);
@@ -50,7 +50,7 @@ TEST(OrderGraphDeathTest, RefusesACycle) {
   EXPECT_DEATH(graph.Order({3, 2}, {0, 0}), "FATAL: Order\\(\\) lead to cycle.");
 }
 
-// Against a plain transitive closure, with constraints added in any order.
+// Adds random constraints, and compares the answers with those of a plain table of all pairs.
 TEST(OrderGraph, MatchesATransitiveClosure) {
   std::mt19937 random(7);
   for (int round = 0; round < 50; ++round) {
@@ -59,6 +59,8 @@ TEST(OrderGraph, MatchesATransitiveClosure) {
     std::vector<Key> keys;
     bool reaches[kSteps][kSteps] = {};
     for (int i = 0; i < 3; ++i) graph.AddSequence();
+
+    // Append steps to random sequences. Each is ordered after the one before it there.
     for (uint32_t i = 0; i < kSteps; ++i) {
       reaches[i][i] = true;
       const uint32_t sequence = random() % 4;
@@ -74,16 +76,18 @@ TEST(OrderGraph, MatchesATransitiveClosure) {
         break;
       }
     }
+
     for (int edge = 0; edge < 40; ++edge) {
       const uint32_t a = random() % kSteps;
       const uint32_t b = random() % kSteps;
       ASSERT_EQ(graph.Reaches(keys[b], keys[a]), reaches[b][a]);
-      if (reaches[b][a]) continue;
+      if (reaches[b][a]) continue;  // the constraint would close a cycle
       graph.Order(keys[a], keys[b]);
       for (uint32_t x = 0; x < kSteps; ++x) {
         for (uint32_t y = 0; y < kSteps; ++y) reaches[x][y] |= reaches[x][a] && reaches[b][y];
       }
     }
+
     for (uint32_t x = 0; x < kSteps; ++x) {
       for (uint32_t y = 0; y < kSteps; ++y) {
         ASSERT_EQ(graph.Reaches(keys[x], keys[y]), reaches[x][y]) << x << " " << y;

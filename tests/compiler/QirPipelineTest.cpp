@@ -18,11 +18,12 @@ using test::TestTarget;
 using testing::ElementsAre;
 using testing::Pair;
 
-// The kinds of layers that each target runs behind the passes, on a machine with an accelerator and
-// a processor.
-std::map<std::string_view, std::string> Place(qir::Module& module, TestTarget::Predicate kipu,
-                                              TestTarget::Predicate neon,
-                                              std::vector<std::string> arguments = {}) {
+// Runs the compiler's passes and the planner for a machine with an accelerator (KIPU) and a CPU
+// (NEON), which support the layers that `kipu` and `neon` hold for. Returns the kinds of layers
+// that each target gets, by its name.
+std::map<std::string_view, std::string> PlaceLayers(qir::Module& module, TestTarget::Predicate kipu,
+                                                    TestTarget::Predicate neon,
+                                                    std::vector<std::string> arguments = {}) {
   test::TestTargets targets;
   targets.Add(TargetId::QVM, Only<>());
   targets.Add(TargetId::KIPU, std::move(kipu));
@@ -45,10 +46,10 @@ std::map<std::string_view, std::string> Place(qir::Module& module, TestTarget::P
   return layers;
 }
 
-bool TakeAll(const Layer&) { return true; }
+bool SupportsAll(const Layer&) { return true; }
 
-// Four element-wise layers compute the same as these two.
-TEST(QirPipelineTest, LayersOfTwoTargetsOnlyMoveToTheBetterOne) {
+// A pass can replace the LogLayer and the TanhLayer by four element-wise layers.
+TEST(QirPipelineTest, ReplacesLayersOfTwoTargetsOnlyIfTheBetterTargetGetsAll) {
   const auto place = [](TestTarget::Predicate kipu, TestTarget::Predicate neon) {
     qir::Context context;
     qir::Graph& graph = *context.GetModule().AddGraph();
@@ -57,27 +58,28 @@ TEST(QirPipelineTest, LayersOfTwoTargetsOnlyMoveToTheBetterOne) {
     auto* log = builder.Create<qir::LogLayer>(shape, {graph.AddInput(shape, {0, 0, true})});
     auto* tanh = builder.Create<qir::TanhLayer>(shape, {log->GetOutput()});
     graph.AddOutput(tanh->GetOutput(), {0, 0, true});
-    return Place(context.GetModule(), std::move(kipu), std::move(neon));
+    return PlaceLayers(context.GetModule(), std::move(kipu), std::move(neon));
   };
-  const std::string others =
+  const std::string replacement =
       "ElementWiseMulLayer ElementWiseAddLayer ElementWiseDivLayer ElementWiseSubLayer ";
   const auto isNoLog = [](const Layer& layer) { return !layer.Is<qir::LogLayer>(); };
-  for (const TestTarget::Predicate& neon : {TestTarget::Predicate(TakeAll), {isNoLog}}) {
+  for (const TestTarget::Predicate& neon : {TestTarget::Predicate(SupportsAll), {isNoLog}}) {
     EXPECT_THAT(place(Only<qir::LogLayer>(), neon),
                 ElementsAre(Pair("KIPU", "LogLayer "), Pair("NEON", "TanhLayer ")));
   }
-  EXPECT_THAT(place(Only<qir::LogLayer, qir::ElementWiseBase>(), TakeAll),
-              ElementsAre(Pair("KIPU", others)));
+  EXPECT_THAT(place(Only<qir::LogLayer, qir::ElementWiseBase>(), SupportsAll),
+              ElementsAre(Pair("KIPU", replacement)));
   const auto isOther = [](const Layer& layer) { return !layer.Is<qir::ElementWiseBase>(); };
   EXPECT_THAT(place(Only<qir::LogLayer, qir::ElementWiseBase>(), isOther),
-              ElementsAre(Pair("KIPU", others)));
-  // Nobody runs the first.
+              ElementsAre(Pair("KIPU", replacement)));
+  // No target supports the LogLayer, so it is replaced in any case.
   EXPECT_THAT(place(Only<qir::TanhLayer>(), Only<qir::ElementWiseBase>()),
-              ElementsAre(Pair("NEON", others)));
+              ElementsAre(Pair("NEON", replacement)));
 }
 
-// The accelerator has no signed bytes, but those become unsigned.
-TEST(QirPipelineTest, WhatATargetTakesInTheEndIsNotRephrased) {
+// The accelerator only supports unsigned 8-bit types, but a later pass makes this signed one
+// unsigned.
+TEST(QirPipelineTest, ALayerThatItsTargetSupportsAfterLaterPassesIsNotReplaced) {
   const auto isUnsigned = [](const Layer& layer) {
     return layer.GetInput(0)->shape.type == DataType::UInt8Asymmetric;
   };
@@ -90,12 +92,12 @@ TEST(QirPipelineTest, WhatATargetTakesInTheEndIsNotRephrased) {
   auto* split = qir::GraphBuilder(graph).Create<qir::SplitLayer>(
       std::vector(2, makeShape(2)), {graph.AddInput(makeShape(4), {0, 0, true})}, 0u, true);
   graph.AddOutput(split->GetOutput(0), {0, 0, true});
-  EXPECT_THAT(Place(context.GetModule(), isUnsigned, isNoSplit, {"--int8-to-uint8"})["KIPU"],
+  EXPECT_THAT(PlaceLayers(context.GetModule(), isUnsigned, isNoSplit, {"--int8-to-uint8"})["KIPU"],
               testing::HasSubstr("SplitLayer"));
 }
 
-// The accelerator takes this network, in half precision if it is relaxed, and nothing else: no
-// other kind of layer, and none of its kinds with other types.
+// A random network, for an accelerator that supports just the kinds of layers in it, and each only
+// with the types that it has here: in half precision if `isRelaxed`.
 class Network : public test::RandomGraph {
  public:
   Network(uint32_t seed, bool isRelaxed) : RandomGraph(seed), isRelaxed_(isRelaxed) {
@@ -111,14 +113,14 @@ class Network : public test::RandomGraph {
   }
   void TestBody() override {}
 
-  // What the processor gets behind the passes of this level.
-  std::string GetRest(const char* level) {
-    const auto isKnown = [this](const Layer& layer) {
+  // Returns the layers that the CPU gets after the passes of this optimization level.
+  std::string GetLayersOnCpu(const char* level) {
+    const auto isSupported = [this](const Layer& layer) {
       return layer.Is<qir::IdentityLayer>() || forms_.contains(GetForm(layer));
     };
     std::vector<std::string> arguments = {level};
     if (isRelaxed_) arguments.push_back("--relax-fp32");
-    return Place(context.GetModule(), isKnown, TakeAll, arguments)["NEON"];
+    return PlaceLayers(context.GetModule(), isSupported, SupportsAll, arguments)["NEON"];
   }
 
  private:
@@ -137,11 +139,11 @@ class Network : public test::RandomGraph {
   std::set<Form> forms_;
 };
 
-TEST(QirPipelineTest, NoPassMovesLayersToTheProcessor) {
+TEST(QirPipelineTest, NoPassMovesLayersFromTheAcceleratorToTheCpu) {
   for (uint32_t seed = 0; seed < 500; ++seed) {
     for (const bool isRelaxed : {false, true}) {
-      const std::string without = Network(seed, isRelaxed).GetRest("--opt=0");
-      ASSERT_EQ(Network(seed, isRelaxed).GetRest("--opt=2"), without)
+      const std::string withoutOptimization = Network(seed, isRelaxed).GetLayersOnCpu("--opt=0");
+      ASSERT_EQ(Network(seed, isRelaxed).GetLayersOnCpu("--opt=2"), withoutOptimization)
           << "seed " << seed << (isRelaxed ? ", relaxed" : "");
     }
   }

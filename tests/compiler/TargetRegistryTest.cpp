@@ -9,7 +9,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST(TargetRegistry, OptionsTakeWhatThisMachineHasOnce) {
+TEST(TargetRegistry, OptionsAcceptEachRegisteredTargetOnce) {
   test::TestTargets targets;
   targets.Add(TargetId::QVM);
   CompilerOptions options;
@@ -33,7 +33,7 @@ TEST(TargetRegistry, EveryCompilationHasTheQvmFirstAndEachTargetOnce) {
 
   host::TakeLogTexts();
   options.targets = {TargetId::IMG, TargetId::NEON};
-  EXPECT_EQ(CreateTargets(options).size(), 2);  // the others go on without it
+  EXPECT_EQ(CreateTargets(options).size(), 2);  // the compilation goes on without IMG
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Fail to create target: IMG"));
 }
 

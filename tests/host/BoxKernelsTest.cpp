@@ -1,3 +1,5 @@
+// The plain kernels of layers that find objects by boxes, on small examples computed by hand.
+
 #include "tests/support/GraphTest.h"
 
 namespace quiren::test {
@@ -7,17 +9,19 @@ using qir::DataType;
 
 using BoxKernels = GraphTest;
 
-TEST_F(BoxKernels, AreWhatLayersAskFor) {
+TEST_F(BoxKernels, ComputeWhatBoxLayersDescribe) {
   const auto make = [&](const qir::Dimensions& dims, std::vector<float> values) {
     return context.CreateConstant<float>({DataType::Float32, dims}, values);
   };
   const qir::Shape two{DataType::Float32, {2}};
   qir::Constant* images = MakeInts({0, 0});
   qir::Constant* boxes = make({2, 4}, {0, 0, 8, 8, 0, 0, 8, 4});
-  // Both move by half of their width; the picture is 10 high and 9 wide.
+  // Both boxes move to the right by half of their width, and are cut at the edges of an image that
+  // is 10 pixels high and 9 wide.
   AddOutput(Add<qir::BboxTransformLayer>(
       {boxes, make({2, 4}, {0.5, 0, 0, 0, 0.5, 0, 0, 0}), images, make({1, 2}, {10, 9})}));
-  // The second box loses half of its score, which is too much.
+  // The second box overlaps the first one by half. This halves its score of 0.5, which then is
+  // below the threshold of 0.3.
   auto* found = builder.Create<qir::BoxNmsLimitLayer>(
       {two, {DataType::Float32, {2, 4}}, two, two},
       {make({2, 2}, {1, 0.75, 1, 0.5}),

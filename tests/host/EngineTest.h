@@ -9,7 +9,8 @@
 
 namespace quiren::host {
 
-// What an engine reads and writes; goes with the test.
+// Base class for tests of simulated engines. Allocates the memory that an engine reads and writes,
+// and releases it at the end of the test.
 class EngineTest : public testing::Test {
  protected:
   ~EngineTest() override {
@@ -18,6 +19,7 @@ class EngineTest : public testing::Test {
 
   soc::Block Allocate(size_t size) { return blocks_.emplace_back(soc::Allocate(size)); }
 
+  // Copies the values into a new block, and returns its device address.
   template <class T>
   uint32_t Put(const std::vector<T>& values) {
     const soc::Block block = Allocate(values.size() * sizeof(T));

@@ -1,3 +1,6 @@
+// GraphRunner, which computes the expected results of other tests with plain kernels. Its own
+// results are compared with numbers computed by hand.
+
 #include "tests/support/GraphTest.h"
 
 namespace quiren::test {
@@ -5,7 +8,6 @@ namespace {
 
 using qir::DataType;
 
-// The plain reference of other tests, where kernels want whole numbers.
 class GraphRunnerTest : public GraphTest {
  protected:
   qir::Constant* MakeRow(std::vector<float> values) {
@@ -15,7 +17,7 @@ class GraphRunnerTest : public GraphTest {
   std::vector<GraphRunner::Values> Run() { return GraphRunner::Run(graph); }
 };
 
-TEST_F(GraphRunnerTest, MovesByIndexesAndConditions) {
+TEST_F(GraphRunnerTest, ComputesLayersThatChooseElements) {
   qir::Constant* x = MakeRow({3, 9, -1, 9});
   const qir::Shape two{DataType::Float32, {1, 2}};
   AddOutput(Add<qir::GatherLayer>(two, {x, MakeInts({2, 0})}, 1u));
@@ -32,8 +34,9 @@ TEST_F(GraphRunnerTest, MovesByIndexesAndConditions) {
                                    testing::ElementsAre(7, 7)));
 }
 
-// Parameters begin at an axis of their own.
-TEST_F(GraphRunnerTest, NormalisesRows) {
+// The layer normalises all axes from a first one on. Its parameters gamma and beta begin at an axis
+// of their own.
+TEST_F(GraphRunnerTest, NormalisesOverTheAxesOfTheLayer) {
   const qir::Shape shape{DataType::Float32, {2, 2, 2}};
   const std::vector<float> values{1, 3, 5, 5, 4, 0, 8, 2};
   const std::vector<float> factors{2, 10}, offsets{1, 100};
@@ -49,7 +52,7 @@ TEST_F(GraphRunnerTest, NormalisesRows) {
                                           testing::ElementsAre(-1, 3, 1, 1, 110, 90, 110, 90)));
 }
 
-TEST_F(GraphRunnerTest, CropsBetweenPixels) {
+TEST_F(GraphRunnerTest, CropsAtFractionsOfAPixel) {
   const qir::Shape shape{DataType::Float32, {2, 2, 3, 1}};
   const std::vector<float> values{0, 1, 2, 10, 11, 12, 20, 21, 22, 30, 31, 32};
   const std::vector<float> corners{0, 0, 1, 1, 0.5f, 0.25f, 1, 0.75f};

@@ -1,3 +1,6 @@
+// The kernels that compute on the CPU: the plain ones, which define the results, and the faster
+// ones of XNNPACK.
+
 #include <gmock/gmock.h>
 #include <malloc.h>
 #include <sys/mman.h>
@@ -16,20 +19,21 @@
 namespace quiren::kernels {
 namespace {
 
-// Parameters that suit operands of one element.
+// Returns attributes with which `op` accepts operands of a single element.
 Attributes MakeAttributes(Op op) {
   Attributes attributes{.axis = 0, .steps = {1, 1, 1, 1}};
   if (op == Op::kTranspose) attributes.dimensions = {0, 1, 2, 3};
   if (op == Op::kStridedSlice) attributes.dimensions = {0, 0, 0, 0};
-  if (op == Op::kPad) attributes.dimensions = {0, 1, 0, 0};  // only padding is left
+  if (op == Op::kPad) attributes.dimensions = {0, 1, 0, 0};  // the result is padding alone
   return attributes;
 }
 
-// An operation with one result and operands that can be alike refuses the types that it can't
-// compute with; it never leaves its result as it was.
-TEST(Kernels, ComputeWhatTheyDontRefuse) {
+// If Check accepts the types of an operation, Compute must write the result. The test computes into
+// two results with different contents, which must be equal afterwards.
+TEST(Kernels, ComputeAllTypesThatCheckAccepts) {
   constexpr Type kTypes[] = {Type::kFloat32, Type::kFloat16, Type::kInt32, Type::kInt16,
                              Type::kUInt8,   Type::kInt8,    Type::kBool};
+  // These need operands that differ from each other, or have several results.
   constexpr Op kOthers[] = {Op::kLstm,         Op::kQuantizedLstm, Op::kTopK,       Op::kRoiAlign,
                             Op::kBoxTransform, Op::kBoxNms,        Op::kHeatmapMax, Op::kLookup};
   for (int i = 0; i <= static_cast<int>(kLastOp); ++i) {
@@ -38,6 +42,7 @@ TEST(Kernels, ComputeWhatTheyDontRefuse) {
     bool isComputed = false;
     for (Type from : kTypes) {
       for (Type to : kTypes) {
+        // The results ya and yb begin with all bits 0 and 1.
         uint32_t one = 1, a = 0, b = ~0u;
         const Tensor x{from, {1, 1, 1, 1}, &one}, ya{to, x.shape, &a}, yb{to, x.shape, &b};
         for (size_t count : {1, 2, 3}) {
@@ -57,22 +62,22 @@ TEST(Kernels, ComputeWhatTheyDontRefuse) {
   }
 }
 
-// Stored networks name operations by them.
-TEST(Kernels, KeepTheirNumbers) {
+// Stored networks refer to operations by number, so the numbers must never change.
+TEST(Kernels, OperationsKeepTheirNumbers) {
   EXPECT_STREQ(NameOf(Op{29}), "Relu");
   EXPECT_STREQ(NameOf(Op{60}), "QuantizedLstm");
   EXPECT_STREQ(NameOf(Op{65}), "Fill");
   EXPECT_STREQ(NameOf(Op{72}), "RoiAlign");
 }
 
-TEST(Kernels, WholeNumbersAreDividedDown) {
+TEST(Kernels, QuotientsOfIntegersAreRoundedDown) {
   int32_t a[] = {7, -7, 5, 2147483647}, b[] = {2, 2, -2, -3}, y[4];
   const Tensor x{Type::kInt32, {4}, a}, divisor{Type::kInt32, {4}, b}, result{Type::kInt32, {4}, y};
   Compute({Op::kDiv}, {&x, &divisor}, {&result});
   EXPECT_THAT(y, testing::ElementsAre(3, -4, -3, -715827883));
 }
 
-TEST(Kernels, CastsCutOffFractions) {
+TEST(Kernels, CastsToIntegersCutOffFractions) {
   float a[] = {2.7f, -2.7f, 300, 0.3f};
   int32_t whole[4];
   uint8_t bytes[4], truths[4];
@@ -86,7 +91,7 @@ TEST(Kernels, CastsCutOffFractions) {
   EXPECT_THAT(truths, testing::Each(1));
 }
 
-TEST(Kernels, CastsKeepBytes) {
+TEST(Kernels, CastsFromInt8ToUInt8KeepTheBits) {
   int8_t a[] = {-128, -1, 3};
   uint8_t b[3];
   const Tensor x{Type::kInt8, {3}, a}, y{Type::kUInt8, {3}, b};
@@ -94,10 +99,10 @@ TEST(Kernels, CastsKeepBytes) {
   EXPECT_THAT(b, testing::ElementsAre(128, 255, 3));
 }
 
-TEST(Kernels, NumbersAreComparedNotBytes) {
+TEST(Kernels, MaximumAndMinimumCompareScaledNumbers) {
   int8_t a[] = {-128, -1, 3, 127, 0, 4}, b[] = {-2, 2, 1}, y[6];
   const struct {
-    float scale;  // of b
+    float scale;  // of b; a has a scale of 1
     std::array<int, 6> larger, smaller;
   } cases[] = {{1, {-2, 2, 3, 127, 2, 4}, {-128, -1, 1, -2, 0, 1}},
                {2, {-4, 4, 3, 127, 4, 4}, {-128, -1, 2, -4, 0, 2}}};
@@ -111,8 +116,9 @@ TEST(Kernels, NumbersAreComparedNotBytes) {
   }
 }
 
-// Many are computed at a time, and the last ones one by one.
-TEST(Kernels, ChannelsDontMeet) {
+// These kernels compute several channels at a time, and the last ones one by one. Each channel must
+// get the result that it has alone.
+TEST(Kernels, ChannelsDontInfluenceEachOther) {
   constexpr int32_t kChannels = 35;
   float a[6][kChannels], gammas[kChannels], betas[kChannels];
   for (int32_t i = 0; i < kChannels; ++i) {
@@ -152,8 +158,9 @@ TEST(Kernels, ChannelsDontMeet) {
   }
 }
 
-// Of these numbers each is its own place, so that their difference says which two have met.
-TEST(Kernels, OperandsMeetWhereTheyRepeatThemselves) {
+// Each element of the operands is derived from its own index. So the difference of two elements
+// shows which ones the kernel has combined.
+TEST(Kernels, SmallerOperandsAreBroadcast) {
   const struct {
     Shape first, second, result;
   } cases[] = {{{3, 5000}, {3, 1}, {3, 5000}},
@@ -164,7 +171,8 @@ TEST(Kernels, OperandsMeetWhereTheyRepeatThemselves) {
                {{1}, {}, {1, 3000}},
                {{}, {}, {}}};
   for (const auto& [first, second, result] : cases) {
-    const auto place = [&](const Shape& shape, int64_t i) {
+    // Returns the index of the operand's element that element `i` of the result is computed from.
+    const auto getIndex = [&](const Shape& shape, int64_t i) {
       int64_t sum = 0, stride = 1;
       for (size_t k = result.rank(); k-- > 0; i /= result[k]) {
         const size_t missing = result.rank() - shape.rank();
@@ -177,7 +185,8 @@ TEST(Kernels, OperandsMeetWhereTheyRepeatThemselves) {
     std::vector<float> a(first.Count()), b(second.Count()), y(result.Count()), expected(y);
     std::iota(a.begin(), a.end(), 0.0f);
     for (size_t i = 0; i < b.size(); ++i) b[i] = i / 16.0f;
-    for (size_t i = 0; i < y.size(); ++i) expected[i] = place(first, i) - place(second, i) / 16;
+    for (size_t i = 0; i < y.size(); ++i)
+      expected[i] = getIndex(first, i) - getIndex(second, i) / 16;
     const Tensor x{Type::kFloat32, first, a.data()}, other{Type::kFloat32, second, b.data()},
         difference{Type::kFloat32, result, y.data()};
     Compute({Op::kSub}, {&x, &other}, {&difference});
@@ -185,10 +194,11 @@ TEST(Kernels, OperandsMeetWhereTheyRepeatThemselves) {
   }
 }
 
-TEST(Kernels, BytesAreLookedUpInTables) {
+TEST(Kernels, LookupTakesBytesFromATable) {
   std::array<uint8_t, 256> table;
   for (int i = 0; i < 256; ++i) table[i] = i * i + 3 * i;
   for (int32_t count : {1, 64, 200}) {
+    // The additional byte of the results must stay 77.
     std::vector<uint8_t> bytes(count), results(count + 1, 77), expected(results);
     for (int32_t i = 0; i < count; ++i) expected[i] = table[bytes[i] = 255 - i];
     const Tensor x{Type::kUInt8, {count}, bytes.data()}, all{Type::kUInt8, {256}, table.data()},
@@ -198,8 +208,8 @@ TEST(Kernels, BytesAreLookedUpInTables) {
   }
 }
 
-// Nothing would rescale them.
-TEST(Kernels, WordsMoveInOneScaleOnly) {
+// A reshape copies 16-bit numbers without rescaling them.
+TEST(Kernels, ReshapesOfInt16RefuseAnotherScale) {
   int16_t a[] = {1, 2}, b[2];
   const Tensor x{Type::kInt16, {2}, a, 0.5f}, same{Type::kInt16, {2}, b, 0.5f},
       other{Type::kInt16, {2}, b, 0.25f};
@@ -208,7 +218,7 @@ TEST(Kernels, WordsMoveInOneScaleOnly) {
   EXPECT_NE(Check({Op::kReshape}, input, finer), nullptr);
 }
 
-TEST(Kernels, ResultsHaveOneScale) {
+TEST(Kernels, ResultsWithAScaleForEachChannelAreRefused) {
   constexpr float kScales[] = {1, 2};
   const Tensor x{Type::kFloat32, {2}};
   Tensor y{Type::kInt8, {2}};
@@ -219,7 +229,7 @@ TEST(Kernels, ResultsHaveOneScale) {
   EXPECT_NE(Check({Op::kConvert}, input, output), nullptr);
 }
 
-TEST(Kernels, SmallNumbersHaveAHyperbolicTangent) {
+TEST(Kernels, TanhIsPreciseForSmallNumbers) {
   float a[] = {-1e-30f, 3e-10f, 9e-5f, 2e-4f, -0.25f, 100}, b[6];
   const Tensor x{Type::kFloat32, {6}, a}, y{Type::kFloat32, {6}, b};
   Compute({Op::kTanh}, {&x}, {&y});
@@ -227,7 +237,7 @@ TEST(Kernels, SmallNumbersHaveAHyperbolicTangent) {
   EXPECT_EQ(b[5], 1);
 }
 
-TEST(Kernels, LogarithmsOfASoftmaxReachFar) {
+TEST(Kernels, LogSoftmaxIsPreciseForVerySmallProbabilities) {
   float a[] = {0, 100}, b[2];
   const Tensor x{Type::kFloat32, {2}, a}, y{Type::kFloat32, {2}, b};
   Compute({Op::kLogSoftmax, {.beta = 2}}, {&x}, {&y});
@@ -237,7 +247,9 @@ TEST(Kernels, LogarithmsOfASoftmaxReachFar) {
   EXPECT_THAT(b, testing::Each(testing::FloatEq(-0.6931472f)));
 }
 
-TEST(Kernels, ManyEqualNumbersShareASoftmax) {
+// XNNPACK's sums have 32 bits, which many large numbers exceed. Each result is 1 / 3150 here, which
+// is 0 as an 8-bit number.
+TEST(Kernels, SoftmaxOfManyEqualNumbersIsRoundedToZero) {
   std::vector<uint8_t> a(3150, 128), b(a);
   const Tensor x{Type::kUInt8, {1, 3150}, a.data()},
       y{Type::kUInt8, {1, 3150}, b.data(), 1 / 256.f};
@@ -251,8 +263,9 @@ TEST(Kernels, ManyEqualNumbersShareASoftmax) {
   EXPECT_THAT(b, testing::Each(0));
 }
 
-// A quantiser gives a channel without weights a tiny scale, which fits its bias.
-TEST(Kernels, EmptyChannelsLeaveTheOthersFast) {
+// Tools that quantise networks give a channel whose weights are all 0 a tiny scale, which fits its
+// bias. XNNPACK must be able to compute such a convolution, too.
+TEST(Kernels, ChannelsWithoutWeightsCanBeComputedFast) {
   int8_t pixel[] = {100}, weights[] = {0, 90}, a[2], b[2];
   int32_t sums[] = {1 << 30, -5000};
   const float scales[] = {1e-11f, 1};
@@ -267,9 +280,9 @@ TEST(Kernels, EmptyChannelsLeaveTheOthersFast) {
   EXPECT_THAT(a, testing::ElementsAreArray(b));
 }
 
-// XNNPACK would fill gigabytes with the padding of such a window, or die of such a scale. Windows
-// larger than a small image are common.
-TEST(Kernels, OnlyOddPoolsStayPlain) {
+// XNNPACK would need gigabytes for the padding of a huge window, and crashes with a huge scale. It
+// must still compute windows that are a little larger than the image, since these are common.
+TEST(Kernels, XnnpackComputesAllButExtremePools) {
   const struct {
     Op op;
     int32_t window, padding, result;
@@ -289,8 +302,9 @@ TEST(Kernels, OnlyOddPoolsStayPlain) {
   }
 }
 
-// Of a reduced axis, XNNPACK would list every element.
-TEST(Kernels, PoolsOfRowsStaySmall) {
+// XNNPACK lists the pixels of all windows in an image. For windows that join no rows, the list is
+// short if each row counts as an image.
+TEST(Kernels, PoolsOverWholeRowsNeedLittleMemory) {
   std::vector<float> pixels(1 << 18), results(1 << 14);
   const Tensor x{Type::kFloat32, {1, 1 << 14, 16, 1}, pixels.data()},
       y{Type::kFloat32, {1, 1 << 14, 1, 1}, results.data()};
@@ -301,8 +315,9 @@ TEST(Kernels, PoolsOfRowsStaySmall) {
   EXPECT_LT(mallinfo2().uordblks + mallinfo2().hblkhd - before, pixels.size());
 }
 
-// A recurrent network, spelt out, has a filter in each of its steps. This one doubles numbers.
-TEST(Kernels, StepsShareAPackedFilter) {
+// A recurrent network can be written as a chain of layers that all have the same filter. XNNPACK
+// packs filters, and must not keep a copy for each layer. The filter of this test doubles numbers.
+TEST(Kernels, LayersWithTheSameFilterShareItsPackedCopy) {
   constexpr int32_t kNumbers = 200, kSteps = 50;
   std::vector<float> ones(kNumbers, 1), zeros(kNumbers), results(kNumbers),
       filter(kNumbers * kNumbers);
@@ -327,8 +342,10 @@ TEST(Kernels, StepsShareAPackedFilter) {
   EXPECT_THAT(results, testing::Each(0x1p50f));
 }
 
-// Damaged files can have bounds that are no numbers, which equal everything in a sorted list.
-TEST(Kernels, OddBoundsShareNoFilter) {
+// Layers that share a packed filter are found by comparing their attributes. A damaged file can
+// have NaN as a bound. It is neither less nor greater than any number, so a sorted list takes it
+// for equal to all of them.
+TEST(Kernels, ALayerWithNaNAsABoundSharesNoFilter) {
   float two = 2, zero = 0, numbers[] = {1, 2, 3}, results[3] = {};
   const Tensor one{Type::kFloat32, {1, 1}}, three{Type::kFloat32, {3, 1}};
   Graph graph;
@@ -350,11 +367,14 @@ TEST(Kernels, OddBoundsShareNoFilter) {
   EXPECT_THAT(results, testing::ElementsAre(2, 4, 6));
 }
 
-TEST(Kernels, LargePicturesHaveAMean) {
+// A sum of so many pixels would overflow 32 bits, or lose digits as a float.
+TEST(Kernels, AveragesOfLargeImagesAreExact) {
   constexpr int32_t kHeight = 3000, kWidth = 4000;
   std::vector<uint8_t> bytes(kHeight * kWidth, 200);
   std::vector<float> numbers(bytes.size(), 0.7f);
-  for (const int32_t results : {1, 2}) {  // of the whole picture, and of nearly all of it
+  // A single result is the average of the whole image. For two results, each window leaves out a
+  // column.
+  for (const int32_t results : {1, 2}) {
     const Operation pool{Op::kAveragePool, {.window = {kWidth + 1 - results, kHeight}}};
     const auto run = [&](Type type, void* data, void* means) {
       const Tensor x{type, {1, kHeight, kWidth, 1}, data}, y{type, {1, 1, results, 1}, means};
@@ -370,7 +390,8 @@ TEST(Kernels, LargePicturesHaveAMean) {
   }
 }
 
-// Memory behind which there is none.
+// A page of memory that is followed by an inaccessible one, so that reading or writing behind its
+// end ends the process.
 class LastPage {
  public:
   LastPage()
@@ -379,16 +400,18 @@ class LastPage {
     mprotect(pages_ + kSize, kSize, PROT_NONE);
   }
   ~LastPage() { munmap(pages_, 2 * kSize); }
-  void* Last(size_t bytes) const { return pages_ + kSize - bytes; }
+  // Returns the address of the page's last `bytes` bytes.
+  void* GetLast(size_t bytes) const { return pages_ + kSize - bytes; }
 
  private:
   static inline const size_t kSize = getpagesize();
   std::byte* pages_;
 };
 
-// With bounds, whether XNNPACK's operator has them or not, and with what it may get lost in or die
-// of: units that are far apart, windows over both edges, a missing page behind any operand.
-TEST(Kernels, FastResultsAreThePlainOnes) {
+// XNNPACK must agree with the plain kernels, also where that takes special care: with bounds that
+// its operators don't have, with very different scales, with windows that reach over both edges of
+// an image, and if the page behind an operand is inaccessible.
+TEST(Kernels, FastAndPlainKernelsAgree) {
   const Shape image = {2, 3, 14, 9}, means = {2, 1, 1, 9};
   const Attributes bounds{.low = -0.25f, .high = 0.5f};
   Attributes whole = bounds;
@@ -415,13 +438,14 @@ TEST(Kernels, FastResultsAreThePlainOnes) {
   for (const auto& [operation, shapes, result, scale] : cases) {
     for (const Type type : {Type::kFloat32, Type::kUInt8, Type::kInt8}) {
       const int32_t zero = type == Type::kUInt8 ? 128 : 0;
+      // Fill the inputs with a sine, and a bias with zeros. Each ends with a page of its own.
       std::deque<Tensor> tensors;
       std::vector<const Tensor*> inputs;
       for (const Shape& shape : shapes) {
         Tensor& x = tensors.emplace_back(Tensor{type, shape, nullptr, 1.0f / 128, zero});
         const bool isBias = shape.rank() == 1;
         if (isBias && type != Type::kFloat32) x = {Type::kInt32, shape};
-        x.data = pages[inputs.size()].Last(x.Bytes());
+        x.data = pages[inputs.size()].GetLast(x.Bytes());
         inputs.push_back(&x);
         std::vector<float> waves(x.Count());
         for (size_t i = 0; i < waves.size(); ++i) waves[i] = std::sin(static_cast<float>(i));
@@ -432,8 +456,10 @@ TEST(Kernels, FastResultsAreThePlainOnes) {
           Compute({Op::kConvert}, {&numbers}, {&x});
         }
       }
+
+      // Returns the result as floats.
       const auto run = [&](Way way) {
-        const Tensor y{type, result, pages[3].Last(result.Count() * SizeOf(type)), scale, zero};
+        const Tensor y{type, result, pages[3].GetLast(result.Count() * SizeOf(type)), scale, zero};
         const Tensor* const outputs[] = {&y};
         EXPECT_EQ(RunOnce(operation, inputs, outputs, way), nullptr);
         std::vector<float> numbers(y.Count());
@@ -449,8 +475,8 @@ TEST(Kernels, FastResultsAreThePlainOnes) {
   }
 }
 
-// Each pixel of the image meets the whole filter once, however far apart the stride puts them.
-TEST(Kernels, AStrideIsNoWorkForTransposedConvolutions) {
+// A transposed convolution multiplies each pixel by the whole filter once, whatever its stride is.
+TEST(Kernels, TheWorkOfATransposedConvolutionDoesntDependOnItsStride) {
   const Tensor image{Type::kUInt8, {1, 135, 240, 21}}, filter{Type::kUInt8, {21, 16, 16, 21}},
       bias{Type::kInt32, {21}}, result{Type::kUInt8, {1, 1080, 1920, 21}};
   const Tensor *const inputs[] = {&image, &filter, &bias}, *const outputs[] = {&result};

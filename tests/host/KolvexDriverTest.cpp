@@ -1,4 +1,5 @@
-// The kernel driver's library: what its commands wait for, and whose memory they see.
+// The stand-in for the kernel driver's library. A command consists of sub-commands, each for one
+// accelerator. Sub-commands of the same pack run side by side, and edges order them.
 
 #include <fmt/core.h>
 #include <gmock/gmock.h>
@@ -21,12 +22,15 @@ namespace soc = host::soc;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+// What a sub-command of these tests does.
 struct Step {
   enum What : uint32_t { kEnd, kSend, kTake, kStore, kLoad, kSleep, kFail } what;
-  uint32_t first = 0, second = 0;  // a signal, or an address and a value
+  // The sender and the receiver of a signal, an address and a value, or a time in milliseconds.
+  uint32_t first = 0, second = 0;
 };
 
-// Goes through the steps in a sub-command's first buffer, and keeps a record.
+// An accelerator that executes the steps in a sub-command's first buffer. It remembers which
+// sub-commands have ended, and what they have loaded.
 struct SteppingEngine : soc::Engine {
   struct Work : soc::Job {
     Work(SteppingEngine& engine, const soc::SubCommand& subCommand)
@@ -70,7 +74,7 @@ struct SteppingEngine : soc::Engine {
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
     return std::make_unique<Work>(*this, command);
   }
-  std::vector<std::string> finished;  // type and core
+  std::vector<std::string> finished;  // "type.core" of each sub-command, in the order of their ends
   std::vector<uint32_t> loaded;
 };
 
@@ -87,6 +91,7 @@ class KolvexDriverTest : public testing::Test {
     for (const auto type : kTypes) soc::SetEngine(type, nullptr);
   }
 
+  // Adds a sub-command with these steps, and returns its handle.
   Handle Add(DeviceType type, std::vector<Step> steps, uint64_t vlmContext = 0) {
     const Handle subCommand = kolvexCmd_createSubcmd(command, type);
     steps.push_back({Step::kEnd});
@@ -114,7 +119,7 @@ TEST_F(KolvexDriverTest, PacksRunInTheOrderOfTheirEdges) {
   const Handle last = Add(DeviceType::kEdma, {});
   const Handle first = Add(DeviceType::kZuna, {{Step::kTake, 0, 1}});
   const Handle beside = Add(DeviceType::kZuna, {{Step::kSend, 0, 1}});
-  // The edge is that of one of the pack, and counts for both.
+  // The edge begins at one sub-command of the pack, but `last` waits for both.
   kolvexCmd_setDependencyPack(command, first, beside);
   kolvexCmd_setDependencyEdge(command, beside, last);
   setenv("QUIREN_HOST_COMMANDS", "1", 1);
@@ -132,13 +137,13 @@ TEST_F(KolvexDriverTest, PacksRunInTheOrderOfTheirEdges) {
   EXPECT_EQ(kolvexCmd_run(command), -1);
 }
 
-TEST_F(KolvexDriverTest, OnlyOrdersItsOwnSubCommands) {
+TEST_F(KolvexDriverTest, RefusesAnEdgeToAnythingButASubCommand) {
   const Handle mine = Add(DeviceType::kZuna, {});
   kolvexCmd_setDependencyEdge(command, mine, command);
   EXPECT_NE(kolvexCmd_build(command), 0);
 }
 
-TEST_F(KolvexDriverTest, TakesTurnsWhileSomeoneCanGoOn) {
+TEST_F(KolvexDriverTest, SubCommandsOfAPackCanWaitForEachOther) {
   const Handle first = Add(DeviceType::kZuna, {{Step::kSend, 0, 1}, {Step::kTake, 1, 0}});
   const Handle second = Add(DeviceType::kZuna, {{Step::kTake, 0, 1}, {Step::kSend, 1, 0}});
   kolvexCmd_setDependencyPack(command, first, second);
@@ -146,14 +151,14 @@ TEST_F(KolvexDriverTest, TakesTurnsWhileSomeoneCanGoOn) {
   EXPECT_THAT(engine.finished, ElementsAre("2.1", "2.0"));
 }
 
-TEST_F(KolvexDriverTest, TimesOutWhenAllWait) {
+TEST_F(KolvexDriverTest, TimesOutWhenAllSubCommandsWait) {
   const Handle first = Add(DeviceType::kZuna, {{Step::kTake, 1, 0}, {Step::kSend, 0, 1}});
   const Handle second = Add(DeviceType::kZuna, {{Step::kTake, 0, 1}, {Step::kSend, 1, 0}});
   kolvexCmd_setDependencyPack(command, first, second);
   EXPECT_EQ(BuildAndRun(), kTimedOut);
 }
 
-TEST_F(KolvexDriverTest, TimesOutBetweenPacks) {
+TEST_F(KolvexDriverTest, StartsNoFurtherPackAfterItsAbortTime) {
   Add(DeviceType::kZuna, {{Step::kSleep, 5}});
   Add(DeviceType::kZuna, {});
   const auto id = CommandParameter::kAbortTime;
@@ -179,8 +184,9 @@ TEST_F(KolvexDriverTest, SaysWhyACommandFails) {
   expectFailure("no accelerator of type 5");
 }
 
-// Each context has contents of its own at the one address; those from 2 on are gone after a run.
-TEST_F(KolvexDriverTest, ContextsDontSeeEachOther) {
+// The VLM is the memory on the chip. All contexts find it at the same address, but each has
+// contents of its own there. From context 2 on, the contents are lost after each run.
+TEST_F(KolvexDriverTest, EachVlmContextHasItsOwnContents) {
   void* vlm = kolvexSession_memAlloc(session, 0, 0, MemoryType::kVlm, 0);
   ASSERT_NE(vlm, nullptr);
   EXPECT_EQ(kolvexSession_memGetInfoFromHostPtr(session, vlm, MemoryInfo::kSize), 16u << 20);
@@ -212,9 +218,10 @@ TEST_F(KolvexDriverTest, AFencedRunWaitsForItsFence) {
   pollfd request = {output.Get(), POLLIN, 0};
   EXPECT_EQ(poll(&request, 1, 10), 0);
   eventfd_write(input.Get(), 1);
-  input = {};  // the driver has its own
+  input = {};  // closes it; the driver uses a copy
   EXPECT_EQ(poll(&request, 1, -1), 1);
-  // Sanitizers don't know that fences order threads, but that the status does.
+  // Reading the status synchronises with the driver's thread in a way that sanitizers understand.
+  // They don't know that a fence does so, too.
   EXPECT_EQ(kolvexCmd_getRunInfo(command, CommandInfo::kStatus),
             static_cast<uint64_t>(RunStatus::kDone));
   EXPECT_THAT(engine.finished, ElementsAre("2.0"));
@@ -222,7 +229,7 @@ TEST_F(KolvexDriverTest, AFencedRunWaitsForItsFence) {
   EXPECT_EQ(kolvexCmd_run(command), 0);
 }
 
-TEST_F(KolvexDriverTest, TakesBackWhatItGave) {
+TEST_F(KolvexDriverTest, RefusesToReleaseMemoryTwiceOrAsAnotherKind) {
   void* data = kolvexSession_memAlloc(session, 100, 256, MemoryType::kPlain, 0);
   EXPECT_EQ(kolvexSession_memFlush(session, static_cast<char*>(data) + 50), 0);
   EXPECT_EQ(kolvexSession_memInvalidate(session, &data), -1) << "not the driver's";

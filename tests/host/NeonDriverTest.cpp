@@ -1,4 +1,5 @@
-// The NEON driver library against figures worked out by hand, and its behaviour around a run.
+// The stand-in for the driver library of the NEON device: its results, compared with numbers
+// computed by hand, and how it answers wrong records and calls.
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -23,6 +24,7 @@ using testing::Pointwise;
 using Code = NeonOperationCode;
 using DataType = NeonDataType;
 
+// Return operands of a type. Their elements are the stored numbers, or 0 if there are none.
 Operand Float(std::vector<uint32_t> dims, std::vector<double> elements = {}) {
   return {DataType::TENSOR_FLOAT32, std::move(dims), std::move(elements)};
 }
@@ -50,7 +52,7 @@ const std::vector<double> kOneToNine = {1, 2, 3, 4, 5, 6, 7, 8, 9};
 
 struct Case {
   Code code;
-  std::vector<uint32_t> words;
+  std::vector<uint32_t> words;  // attributes; for a convolution see NeonConvolutionWords
   Operand input;
   std::vector<Operand> constants;
   Operand output;
@@ -58,14 +60,14 @@ struct Case {
 };
 
 const Case kCases[] = {
-    // One row of padding above, a stride of 2 downwards.
+    // A row of padding at the top, and a vertical stride of 2.
     {Code::CONV_2D,
      {1, 0, 0, 0, 1, 2, 1, 1},
      Float({1, 3, 3, 1}, kOneToNine),
      {Float({1, 2, 2, 1}, {1, 2, 3, 4}), Float({1}, {10})},
      Float({1, 2, 2, 1}),
      {21, 28, 77, 87}},
-    // (12 - 10) / 2 * 2 + 1.5 = 3.5, and so on.
+    // The first result is (12 - 10) * 0.5 * (130 - 128) + 3 * 0.5 = 3.5, stored as 3.5 / 0.5 + 5.
     {Code::CONV_2D,
      {0, 0, 0, 0, 1, 1, 1, 1},
      UInt8(0.5f, 10, {1, 1, 2, 1}, {12, 14}),
@@ -90,7 +92,7 @@ const Case kCases[] = {
      {Float({2, 1, 1, 2}, {1, 1, 1, 2}), Float({2}, {0, 0})},
      Float({1, 1, 1, 2}),
      {3, 11}},
-    // 1 2 3 and, two further right, 2 4 6; the padding takes the first column.
+    // The sum of 1 2 3 and, two columns further right, 2 4 6. The padding removes the first column.
     {Code::TRANSPOSE_CONV_2D,
      {0, 0, 1, 0, 2, 1, 1, 1},
      Float({1, 1, 2, 1}, {1, 2}),
@@ -128,7 +130,7 @@ const Case kCases[] = {
     {Code::HARD_SWISH, {}, Float({4}, {-4, -1, 1, 4}), {}, Float({4}), {0, -1.0 / 3, 2.0 / 3, 4}},
     {Code::PRELU, {}, Float({2}, {-2, 3}), {Float({1}, {0.5})}, Float({2}), {-1, 3}},
     {Code::ELU, {0x40000000}, Float({2}, {-1, 2}), {}, Float({2}), {-1.2642411, 2}},
-    // e^ln 3 is three times e^0.
+    // 1.0986123 is ln 3, and e^(ln 3) is three times e^0.
     {Code::SOFTMAX,
      {0x3F800000, 1},
      Float({1, 2}, {0, 1.0986123}),
@@ -155,7 +157,7 @@ const Case kCases[] = {
      {Float({1}, {2}), Float({1}, {5})},
      Float({1, 1, 2, 1}),
      {3, 7}},
-    // Negative and repeated axes.
+    // -1 and 1 are the same axis.
     {Code::MEAN, {}, Float({2, 2}, {1, 2, 3, 5}), {Int32({2}, {-1, 1})}, Float({2}), {1.5, 4}},
     {Code::ARGMAX, {1}, Float({2, 3}, {1, 3, 3, 5, 4, 5}), {}, Int32({2}), {1, 0}},
     {Code::ARGMIN, {0}, Float({2, 3}, {1, 3, 3, 1, 2, 4}), {}, Int32({3}), {0, 1, 0}},
@@ -165,14 +167,14 @@ const Case kCases[] = {
      {Int32({2}, {1, 0})},
      Float({3, 2}),
      {1, 4, 2, 5, 3, 6}},
-    // The second operand has another quantisation than the result.
+    // The second operand has another scale and zero point than the result.
     {Code::CONCATENATION,
      {1},
      UInt8(0.5f, 0, {2, 1}, {2, 4}),
      {UInt8(1, 128, {2, 1}, {129, 130})},
      UInt8(0.5f, 0, {2, 2}),
      {2, 2, 4, 4}},
-    // Padding without a value is a real 0.
+    // The padding is 0, which is stored as the zero point.
     {Code::PAD,
      {},
      UInt8(1, 7, {1, 2}, {8, 9}),
@@ -229,7 +231,7 @@ const Case kCases[] = {
      {1, 1, 2}},
 };
 
-TEST(NeonDriver, ComputesFiguresWorkedOutByHand) {
+TEST(NeonDriver, ComputesEachOperation) {
   for (const Case& c : kCases) {
     SCOPED_TRACE(FindNeonOperation(c.code)->name);
     NeonModel model;
@@ -244,10 +246,10 @@ TEST(NeonDriver, ComputesFiguresWorkedOutByHand) {
   }
 }
 
-// One unit with one input; every operand of a gate adds its share to ln 3 or -ln 3, whose sigmoids
-// are 3/4 and 1/4.
+// An LSTM of one unit with one input. The operands of the input gate add up to ln 3, those of the
+// forget gate to -ln 3. The sigmoids of these are 3/4 and 1/4.
 TEST(NeonDriver, ComputesAnLstm) {
-  // Without the input gate's operands it is the forget gate's complement: 3/4 as well.
+  // If the input gate has no operands, it is 1 - the forget gate: 3/4 as well.
   for (const bool coupled : {false, true}) {
     NeonModel model;
     const Operand absent{DataType::NONE};
@@ -288,7 +290,8 @@ TEST(NeonDriver, ComputesAnLstm) {
     const uint64_t output = model.Output(Float({1, 1}));
     model.Operation(Code::LSTM, inputs, {scratch, state, cell, output});
     ASSERT_TRUE(model.Run());
-    // 1/4 * 1 + 3/4 * 0.6; then half of it, twice, plus 0.1, and clipped.
+    // The cell state is 1/4 * 1 + 3/4 * 0.6 = 0.7. The output gate halves it. The projection
+    // doubles that, adds 0.1, and clips the result to 0.75.
     EXPECT_THAT(model.Result(cell), ElementsAre(DoubleNear(0.7, 1e-6)));
     EXPECT_THAT(model.Result(output), ElementsAre(DoubleNear(0.75, 1e-6)));
     EXPECT_EQ(model.Result(state), model.Result(output));
@@ -305,7 +308,8 @@ TEST(NeonDriver, ComputesAQuantisedLstm) {
     return UInt8(1.0f / 128, 128, {1, 1}, {128 + 128 * value});
   };
   const Operand cellType{DataType::TENSOR_QUANT16_SYMM, {1, 1}, {2048}, 1.0f / 2048};
-  // Gates: sigmoid(0.5 + 0.6), sigmoid(-1.1), tanh(0.5), sigmoid(0.5 * 2 - 0.5 * 2).
+  // These operands give the gates input sigmoid(0.5 + 0.6), forget sigmoid(-1.1), cell tanh(0.5)
+  // and output sigmoid(0.5 * 2 - 0.5 * 2).
   const std::vector<uint64_t> inputs = {model.Input(state(0.5)),
                                         weight(1),
                                         weight(0),
@@ -324,22 +328,25 @@ TEST(NeonDriver, ComputesAQuantisedLstm) {
   const uint64_t cell = model.Output(cellType), output = model.Output(state(0));
   model.Operation(Code::QUANTIZED_16BIT_LSTM, inputs, {cell, output});
   ASSERT_TRUE(model.Run());
-  // 0.2497 * 1 + 0.7503 * 0.4621 = 0.5965; half its tanh is 0.2671.
+  // The cell state is 0.2497 * 1 + 0.7503 * 0.4621 = 0.5965. The output is half of its tanh,
+  // 0.2671.
   EXPECT_THAT(model.Result(cell), ElementsAre(DoubleNear(0.5965 * 2048, 2)));
   EXPECT_THAT(model.Result(output), ElementsAre(DoubleNear(128 + 0.2671 * 128, 1)));
 }
 
-// 1x1 convolutions and what surrounds them, large enough to be packed.
+// Builds networks of several operations with a 1 x 1 convolution among them. It is large enough for
+// XNNPACK, which packs its filter.
 class NeonNetwork : public testing::Test {
  protected:
   static constexpr uint32_t kPixels = 64, kChannels = 8;
 
+  // Returns an image that begins with these elements. The others are 0.
   Operand Image(std::vector<double> elements = {}) {
     elements.resize(kPixels * kChannels);
     return Float({1, 1, kPixels, kChannels}, elements);
   }
 
-  // Subtracts 1 from every channel.
+  // Adds a convolution that subtracts 1 from every element.
   void Convolve(uint64_t input, uint64_t output) {
     std::vector<double> identity(kChannels * kChannels);
     for (uint32_t i = 0; i < kChannels; ++i) identity[i * (kChannels + 1)] = 1;
@@ -349,7 +356,8 @@ class NeonNetwork : public testing::Test {
                      {input, filter, bias}, {output});
   }
 
-  std::vector<double> Start(uint64_t output) const {
+  // Returns the first three elements of an output.
+  std::vector<double> GetStart(uint64_t output) const {
     std::vector<double> result = model_.Result(output);
     result.resize(3);
     return result;
@@ -358,7 +366,9 @@ class NeonNetwork : public testing::Test {
   NeonModel model_;
 };
 
-TEST_F(NeonNetwork, MergesAnActivationOnlyWhereNobodySeesItsInput) {
+// An activation can be computed together with the convolution before it, unless the convolution's
+// own result is an output of the network.
+TEST_F(NeonNetwork, AnOutputBeforeAnActivationKeepsItsOwnResult) {
   const uint64_t input = model_.Input(Image({0.5, 3, 9}));
   const uint64_t hidden = model_.Temporary(Image()), first = model_.Output(Image());
   const uint64_t before = model_.Output(Image()), after = model_.Output(Image());
@@ -367,17 +377,18 @@ TEST_F(NeonNetwork, MergesAnActivationOnlyWhereNobodySeesItsInput) {
   Convolve(first, before);
   model_.Operation(Code::RELU, {before}, {after});
   ASSERT_TRUE(model_.Run());
-  EXPECT_THAT(Start(first), ElementsAre(0, 2, 6));
-  EXPECT_THAT(Start(before), ElementsAre(-1, 1, 5));
-  EXPECT_THAT(Start(after), ElementsAre(0, 1, 5));
+  EXPECT_THAT(GetStart(first), ElementsAre(0, 2, 6));
+  EXPECT_THAT(GetStart(before), ElementsAre(-1, 1, 5));
+  EXPECT_THAT(GetStart(after), ElementsAre(0, 1, 5));
 }
 
-TEST_F(NeonNetwork, TemporariesShareMemoryOnlyInTurn) {
+// Temporary tensors may share memory only if they aren't needed at the same time.
+TEST_F(NeonNetwork, TemporariesKeepTheirContentsAsLongAsTheyAreRead) {
   const uint64_t input = model_.Input(Image({1, 2, 3}));
   std::vector<uint64_t> values = {input};
   for (int i = 0; i < 6; ++i) {
     values.push_back(model_.Temporary(Image()));
-    // Each adds the first result, which lives on, to the one before.
+    // Adds the first temporary, which must be kept until the end, to the previous one.
     if (i == 0)
       Convolve(input, values.back());
     else
@@ -386,10 +397,10 @@ TEST_F(NeonNetwork, TemporariesShareMemoryOnlyInTurn) {
   const uint64_t output = model_.Output(Image());
   model_.Operation(Code::SUB, {values.back(), values[1]}, {output});
   ASSERT_TRUE(model_.Run());
-  EXPECT_THAT(Start(output), ElementsAre(0, 5, 10));
+  EXPECT_THAT(GetStart(output), ElementsAre(0, 5, 10));
 }
 
-TEST_F(NeonNetwork, MeasuresOneRun) {
+TEST_F(NeonNetwork, ProfilesOnlyTheNextRun) {
   const uint64_t input = model_.Input(Image()), hidden = model_.Temporary(Image());
   const uint64_t output = model_.Output(Image());
   Convolve(input, hidden);
@@ -405,9 +416,9 @@ TEST_F(NeonNetwork, MeasuresOneRun) {
   EXPECT_EQ(times[0], -1);
 }
 
-// XNNPACK reads past the end of its inputs, where the next page may be missing, and wants aligned
-// elements.
-TEST_F(NeonNetwork, TakesMemoryThatEndsWithItsPageAndMemoryThatIsNotAligned) {
+// XNNPACK reads some bytes behind its inputs, where the next page may be inaccessible, and needs
+// aligned elements. The driver library has to cope with memory of both kinds.
+TEST_F(NeonNetwork, ReadsMemoryAtTheEndOfAPageAndUnalignedMemory) {
   const uint64_t input = model_.Input(Image()), output = model_.Output(Image());
   Convolve(input, output);
   ASSERT_TRUE(model_.Prepare());
@@ -431,8 +442,9 @@ TEST_F(NeonNetwork, TakesMemoryThatEndsWithItsPageAndMemoryThatIsNotAligned) {
   munmap(pages, 2 * kPage);
 }
 
-// The runtime runs independent models at once; large ones share the threads that were asked for.
-TEST(NeonDriver, RunsModelsSideBySide) {
+// The runtime may run independent models at the same time. Large ones then share the threads that
+// QUIREN_HOST_THREADS allows.
+TEST(NeonDriver, RunsTwoModelsAtTheSameTime) {
   constexpr uint32_t kRows = 128, kSize = 1024;
   const auto run = [](double value) {
     NeonModel model;
@@ -455,8 +467,9 @@ TEST(NeonDriver, RunsModelsSideBySide) {
   other.join();
 }
 
-// Half floats are sums of floats: 4096 products of 0.01 make 41, not the 32 where halves get stuck.
-TEST(NeonDriver, AddsHalfFloatsAsFloats) {
+// The sum of 4096 products of 0.01 is 41. In Float16 it would stop growing at 32, where 0.01 is too
+// small to change it.
+TEST(NeonDriver, SumsOfFloat16NumbersAreComputedAsFloat32) {
   NeonModel model;
   const auto half = [](std::vector<uint32_t> dims, double value) {
     return Operand{DataType::TENSOR_FLOAT16, dims, std::vector<double>(dims.back(), value)};
@@ -470,7 +483,8 @@ TEST(NeonDriver, AddsHalfFloatsAsFloats) {
   EXPECT_THAT(model.Result(output), ElementsAre(DoubleNear(40.96, 0.04)));
 }
 
-TEST(NeonDriver, MaskedScoresHaveASigmoid) {
+// Attention masks add huge negative numbers to scores.
+TEST(NeonDriver, SigmoidsOfHugeNumbersAreZeroOrOne) {
   NeonModel model;
   const uint64_t output = model.Output(Float({4}, {0, 0, 0, 0}));
   model.Operation(Code::LOGISTIC, {model.Input(Float({4}, {-1e30, 0, 1e30, -3e38}))}, {output});
@@ -478,14 +492,14 @@ TEST(NeonDriver, MaskedScoresHaveASigmoid) {
   EXPECT_THAT(model.Result(output), ElementsAre(0, 0.5, 1, 0));
 }
 
-// Everything that a damaged file can say is answered, and logged.
-TEST(NeonDriver, RefusesRecordsThatMakeNoSense) {
+// Records may come from a damaged file.
+TEST(NeonDriver, RefusesWrongRecordsAndLogsWhy) {
   struct Damage {
     const char* what;
     const char* log;
     std::function<void(NeonModel&, NeonOperation&)> apply;
   };
-  // Tensors by their place: input, filter, bias, hidden, permutation, output.
+  // Returns tensor `i` of the model below: input, filter, bias, hidden, order or output.
   const auto tensor = [](NeonModel& model, size_t i) -> NeonTensorDesc& {
     return model.tensor(model.operations()[0].inputs[0] + i);
   };
@@ -549,7 +563,7 @@ TEST(NeonDriver, RefusesRecordsThatMakeNoSense) {
   }
 }
 
-TEST(NeonDriver, AnswersCallsThatComeOutOfOrder) {
+TEST(NeonDriver, RefusesCallsOutOfOrderAndUnknownIds) {
   NeonModel model;
   const uint64_t input = model.Input(Float({1}, {2})), output = model.Output(Float({1}));
   model.Operation(Code::NEG, {input}, {output});
@@ -557,12 +571,12 @@ TEST(NeonDriver, AnswersCallsThatComeOutOfOrder) {
   EXPECT_FALSE(NeonExecuteUidPrepareModel(model.driver(), 1));
   ASSERT_TRUE(model.Prepare());
   EXPECT_TRUE(NeonIsUidPrepareModelExist(model.driver(), model.id()));
-  EXPECT_FALSE(NeonExecuteUidPrepareModel(model.driver(), model.id()));  // Nothing is bound.
+  EXPECT_FALSE(NeonExecuteUidPrepareModel(model.driver(), model.id())) << "no memory is bound";
   EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id(), input, nullptr, 0));
   EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id(), 12345, &data, 0));
   EXPECT_FALSE(NeonSetModelIOBuffer(model.driver(), model.id() + 1, input, &data, 0));
   EXPECT_FALSE(NeonPrepareModel(nullptr, 0, nullptr, 0, nullptr, false, nullptr));
-  EXPECT_TRUE(NeonModel().Run());  // Nothing to do.
+  EXPECT_TRUE(NeonModel().Run()) << "an empty model";
 }
 
 TEST(NeonDriver, IsCompatibleWithOneVersion) {

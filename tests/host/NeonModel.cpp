@@ -10,7 +10,7 @@
 namespace quiren::neon {
 namespace {
 
-// Calls f with a value of the type that holds such elements.
+// Returns f(element), where `element` has the C++ type for elements of `type`.
 template <class F>
 auto WithElement(NeonDataType type, F&& f) {
   switch (type) {
@@ -34,7 +34,7 @@ auto WithElement(NeonDataType type, F&& f) {
   }
 }
 
-// Half floats convert to and from floats alone.
+// Float16 only converts to and from float, so this goes through a float if it has to.
 template <class To, class From>
 To Convert(From value) {
   if constexpr (std::is_same_v<To, Float16> || std::is_same_v<From, Float16>) {
@@ -131,8 +131,8 @@ std::vector<double> NeonModel::Result(uint64_t id) const {
 }
 
 void NeonModel::Damage(std::mt19937& random) {
-  // Small numbers are the ones that get past the first checks.
-  const auto number = [&] {
+  // Returns a random number. Most are small, since these pass the first checks more often.
+  const auto drawNumber = [&] {
     constexpr uint32_t kNumbers[] = {0, 1, 2, 3, 4, 5, 8, 13, 100, 65536, 0x7FFFFFFF, ~0u};
     return kNumbers[random() % std::size(kNumbers)];
   };
@@ -146,7 +146,7 @@ void NeonModel::Damage(std::mt19937& random) {
     case 1:
     case 2:
     case 3:
-      operation.words[random() % 10] = number();
+      operation.words[random() % 10] = drawNumber();
       break;
     case 4:
       tensor.dataType = NeonDataType(random() % 15);
@@ -158,17 +158,19 @@ void NeonModel::Damage(std::mt19937& random) {
       tensor.scale = std::bit_cast<float>(static_cast<uint32_t>(random()));
       break;
     case 7:
-      tensor.zeroPoint = static_cast<int32_t>(number());
+      tensor.zeroPoint = static_cast<int32_t>(drawNumber());
       break;
     case 8:
-      tensor.rank = number() % 8;
+      tensor.rank = drawNumber() % 8;
       break;
     case 9:
-      tensor.scalesSize = std::min(tensor.scalesSize, number());
+      tensor.scalesSize = std::min(tensor.scalesSize, drawNumber());
       break;
     default:
-      tensor.dims[random() % 4] = number();
+      tensor.dims[random() % 4] = drawNumber();
   }
+
+  // Make sure that the tensor's memory is still large enough, or take the change back.
   std::vector<std::byte>& data = data_[&tensor - tensors_.data()];
   uint64_t bytes = ElementSize(tensor.dataType);
   for (uint32_t i = 0; i < std::min<uint32_t>(tensor.rank, 6); ++i) {
@@ -178,7 +180,7 @@ void NeonModel::Damage(std::mt19937& random) {
     tensor = before;
   } else if (tensor.lifetime == NeonLifetime::CONSTANT) {
     tensor.memoryId = reinterpret_cast<uintptr_t>(data.data());
-    if (!data.empty()) data[random() % data.size()] = static_cast<std::byte>(number());
+    if (!data.empty()) data[random() % data.size()] = static_cast<std::byte>(drawNumber());
   } else {
     data.resize(std::max<size_t>(data.size(), bytes));
   }

@@ -1,4 +1,5 @@
-// Builds operation records the short way and runs them through the driver library.
+// Builds models for the driver library of the NEON device, which computes on the CPU, and runs
+// them.
 #pragma once
 
 #include <cstring>
@@ -12,7 +13,7 @@
 
 namespace quiren::neon {
 
-// An operand and its elements as they are stored: for quantised types not yet scaled.
+// An operand of an operation. The elements of quantised types are the stored integers.
 struct Operand {
   NeonDataType type = NeonDataType::TENSOR_FLOAT32;
   std::vector<uint32_t> dims = {};
@@ -23,11 +24,13 @@ struct Operand {
   uint32_t channelDim = 0;
 };
 
+// Returns the size in bytes.
 size_t ElementSize(NeonDataType type);
+// Convert numbers to the bytes of elements of this type, and back.
 std::vector<std::byte> Pack(NeonDataType type, const std::vector<double>& elements);
 std::vector<double> Unpack(NeonDataType type, const std::vector<std::byte>& bytes);
 
-// Operations and tensors as the NEON device decodes them from a command buffer.
+// A model as the driver library gets it from the NEON device: records of operations and tensors.
 class NeonModel {
  public:
   NeonModel();
@@ -35,12 +38,13 @@ class NeonModel {
   NeonModel(const NeonModel&) = delete;
   NeonModel& operator=(const NeonModel&) = delete;
 
-  // Each returns the tensor's id. Inputs keep their elements for Run.
+  // Add a tensor and return its id. Run reads the elements of an input.
   uint64_t Input(const Operand& operand) { return Add(operand, NeonLifetime::INPUT); }
   uint64_t Constant(const Operand& operand) { return Add(operand, NeonLifetime::CONSTANT); }
   uint64_t Temporary(const Operand& operand) { return Add(operand, NeonLifetime::TEMP); }
   uint64_t Output(const Operand& operand) { return Add(operand, NeonLifetime::OUTPUT); }
 
+  // Add an operation. `words` are its attributes.
   template <class Words>
   void Operation(NeonOperationCode code, const Words& words, std::vector<uint64_t> inputs,
                  std::vector<uint64_t> outputs) {
@@ -54,17 +58,20 @@ class NeonModel {
     Operation(code, 0, std::move(inputs), std::move(outputs));
   }
 
+  // Hands the model to the driver library. Returns false if that refuses it.
   bool Prepare();
-  // Binds everything and runs; false when the driver refuses. Prepares first where needed.
+  // Binds the memory of all inputs and outputs, and runs the model. Prepares it first if that
+  // wasn't done yet. Returns false if the driver library refuses a step.
   bool Run();
-  // What the last run wrote.
+  // Returns the elements of a tensor after the last run.
   std::vector<double> Result(uint64_t id) const;
 
-  // Changes the records at random, as damage to a file would, but for what the NEON device makes
-  // sure of: constants lie in memory that is there.
+  // Changes a record at random, as a damaged file might. Only the memory of constants stays valid,
+  // since the NEON device has checked it before the driver library gets a model.
   void Damage(std::mt19937& random);
 
-  // What plain kernels make of the same records, operation by operation; Result then tells it.
+  // Computes the model with the plain kernels instead of the driver library. Result then returns
+  // their results.
   void RunPlainly();
 
   NeonTensorDesc& tensor(uint64_t id) { return tensors_[id - kFirstId]; }
@@ -73,7 +80,7 @@ class NeonModel {
   uint32_t id() const { return modelId_; }
 
  private:
-  // Ids are no indexes.
+  // A driver library that took ids for indices would fail with such a number.
   static constexpr uint64_t kFirstId = 0x1000000000;
 
   uint64_t Add(const Operand& operand, NeonLifetime lifetime);
@@ -84,7 +91,8 @@ class NeonModel {
   uint32_t modelId_ = 0;
   std::vector<NeonTensorDesc> tensors_;
   std::vector<NeonOperation> operations_;
-  std::deque<std::vector<std::byte>> data_;  // Of each tensor.
+  // The records point to the contents of these.
+  std::deque<std::vector<std::byte>> data_;  // by tensor
   std::deque<std::vector<float>> scales_;
   std::deque<std::vector<uint64_t>> ids_;
 };

@@ -1,5 +1,5 @@
-// Every operation and type that the NEON driver library takes, through the driver and through the
-// plain kernels.
+// Runs every operation of the NEON driver library with each type that it supports, and compares the
+// results with those of the plain kernels.
 
 #include <gmock/gmock.h>
 
@@ -14,7 +14,8 @@ namespace {
 using Code = NeonOperationCode;
 using DataType = NeonDataType;
 
-// An input of a case. Its type follows from its kind and from the type that the case runs with.
+// An input of an operation. Its element type depends on its kind and on the type that the case is
+// run with.
 struct Input {
   enum Kind { kData, kPositive, kConstant, kFilter, kBias, kIntegers, kScalar } kind;
   std::vector<uint32_t> dims;
@@ -31,6 +32,7 @@ Input Integers(std::vector<uint32_t> dims, std::vector<double> values) {
 }
 const Input kScalar{Input::kScalar, {}};
 
+// The attributes of an operation, made from the struct that belongs to it.
 struct Words {
   template <class T>
   Words(const T& value) {
@@ -40,7 +42,7 @@ struct Words {
   std::array<std::byte, 128> bytes = {};
 };
 
-// Of a tensor in UInt8; in Int8 the zero point is 128 lower.
+// The quantisation of a UInt8 tensor. For Int8, the zero point is 128 lower.
 struct Quantisation {
   float scale = 0.1f;
   int32_t zeroPoint = 100;
@@ -49,11 +51,11 @@ constexpr Quantisation kAsInput = {0.03f, 119};
 
 struct Case {
   Code code;
-  std::string types;  // f float, h half, u and s eight bits, i Int32, b Boolean
+  std::string types;  // f Float32, h Float16, u UInt8, s Int8, i Int32, b Boolean
   std::vector<Input> inputs;
-  std::vector<uint32_t> output;
+  std::vector<uint32_t> output;  // its dimensions
   Words words = {};
-  Quantisation quantisation = {};
+  Quantisation quantisation = {};  // of the output
 };
 
 const std::vector<uint32_t> kImage = {2, 13, 11, 5}, kWide = {3, 7, 29, 9};
@@ -65,14 +67,14 @@ const Case kCases[] = {
      {2, 7, 10, 7},
      NeonConvolutionWords{2, 1, 0, 2, 1, 2, 3, 1},
      {0.5f}},
-    // More rows and columns than the padding asks for, and fewer.
+    // The output has fewer rows, and more columns, than follow from the padding.
     {Code::CONV_2D,
      "fhus",
      {Data(kImage), Filter({7, 1, 3, 5}), Bias(7)},
      {2, 5, 12, 7},
      NeonConvolutionWords{0, 0, 1, 1, 1, 2, 1, 1},
      {0.5f}},
-    // A stride over whole pairs of columns, and a filter that ends within one.
+    // XNNPACK gets pairs of columns as one pixel here. The filter ends in the middle of a pair.
     {Code::CONV_2D,
      "fhus",
      {Data({2, 9, 14, 3}), Filter({7, 3, 3, 3}), Bias(7)},
@@ -196,6 +198,7 @@ const Case kCases[] = {
     {Code::RESIZE_NEAREST_NEIGHBOR, "fhus", {Data({2, 7, 5, 3})}, {2, 11, 3, 3}},
 };
 
+// Returns the type for a letter of Case::types.
 DataType TypeOf(char type) {
   switch (type) {
     case 'f':
@@ -213,6 +216,7 @@ DataType TypeOf(char type) {
   }
 }
 
+// Returns the type of a single number that belongs to tensors of this type.
 DataType ScalarOf(DataType type) {
   switch (type) {
     case DataType::TENSOR_FLOAT32:
@@ -229,6 +233,8 @@ bool IsQuantised(DataType type) {
          type == DataType::TENSOR_QUANT8_SYMM || type == DataType::TENSOR_QUANT8_SYMM_PER_CHANNEL;
 }
 
+// A model with one operation and random inputs. `type` is the letter of its data type, `filter` the
+// type of its filter.
 class OperationTest {
  public:
   OperationTest(const Case& c, char type, DataType filter)
@@ -241,6 +247,7 @@ class OperationTest {
     model_.Operation(c.code, c.words, inputs, {output_});
   }
 
+  // Returns whether the driver library says that it supports the operation.
   bool IsSupported() {
     NeonOpParams params;
     params.code = case_.code;
@@ -255,6 +262,7 @@ class OperationTest {
 
   NeonModel& model() { return model_; }
 
+  // Compares the results of the driver library and of the plain kernels.
   void Run() {
     ASSERT_TRUE(model_.Run());
     const std::vector<double> actual = model_.Result(output_);
@@ -270,6 +278,7 @@ class OperationTest {
   }
 
  private:
+  // Adds an input with random elements, unless it has integers, and returns its id.
   uint64_t Add(const Input& input) {
     size_t count = 1;
     for (uint32_t extent : input.dims) count *= extent;
@@ -311,7 +320,8 @@ class OperationTest {
     return constant ? model_.Constant(operand) : model_.Input(operand);
   }
 
-  // Turns real numbers into quantised ones; what is quantised already only gets the parameters.
+  // Sets the quantisation of an operand, and quantises its elements. Those of symmetric types are
+  // integers already.
   void Quantise(Operand& operand, const Quantisation& quantisation) {
     const auto& [scale, zeroPoint] = quantisation;
     if (!IsQuantised(operand.type)) return;
@@ -367,7 +377,7 @@ TEST(NeonOperations, DriverAgreesWithPlainKernels) {
   }
 }
 
-// Whatever the records say, they are refused or something is computed.
+// The driver library must refuse a damaged record or compute something, but never crash.
 TEST(NeonOperations, DriverSurvivesDamagedRecords) {
   std::mt19937 random(11);
   int runs = 0;
@@ -382,7 +392,7 @@ TEST(NeonOperations, DriverSurvivesDamagedRecords) {
   EXPECT_GT(runs, 100);
 }
 
-TEST(NeonOperations, DriverSupportsTheTypesThatHaveKernels) {
+TEST(NeonOperations, DriverSupportsExactlyTheTypesOfEachCase) {
   for (const Case& c : kCases) {
     for (char type : {'f', 'h', 'u', 's', 'i', 'b'}) {
       EXPECT_EQ(OperationTest(c, type, TypeOf(type)).IsSupported(),

@@ -1,3 +1,5 @@
+// How filters lie in memory for ZUNA 1.5 to 2.1, packed and compressed.
+
 #include <gmock/gmock.h>
 
 #include "host/zuna/PackedFilter.h"
@@ -9,8 +11,9 @@ using testing::ElementsAre;
 using testing::Pair;
 using zuna1::Convolution;
 
-// The weights that a packed filter has when one of its bytes isn't 0: where, and what.
-std::vector<std::pair<size_t, int>> ReadOne(const FilterShape& shape, uint64_t byte) {
+// Reads a packed filter in which the byte at offset `byte` is 7 and all others are 0. Returns the
+// index and the value of each weight that isn't 0.
+std::vector<std::pair<size_t, int>> ReadWithOneByte(const FilterShape& shape, uint64_t byte) {
   const auto filter = PackedFilter::Describe(shape);
   if (!filter || byte >= filter->GetSize()) return {};
   std::vector<uint8_t> bytes(filter->GetSize());
@@ -28,19 +31,19 @@ struct Case {
   const char* name;
   FilterShape shape;
   std::array<uint32_t, 4> weight;  // output, row, column, input
-  uint64_t byte;                   // worked out by hand
+  uint64_t byte;                   // its offset in the packed filter, computed by hand
 };
 
 const Case kCases[] = {
-    {"stripes, 8 bits",
+    {"more than 8 outputs, 8 bits",
      {Convolution::kPlain, 0x12345678, 1280, 32, 3, 3, 16},
      {17, 1, 2, 5},
      2560 + 5 * 32 + 9 * 32 + 2 + 1},
-    {"stripes, 8 bits, odd unit",
+    {"more than 8 outputs, 8 bits, odd unit",
      {Convolution::kDilated, kAllTens, 1280, 32, 3, 3, 16},
      {0, 2, 2, 6},
      1280 + (9 + 8) * 32},
-    {"stripes, 16 bits",
+    {"more than 8 outputs, 16 bits",
      {Convolution::kTransposed, 1, 2304, 16, 3, 3, 16, 1, 0, 2},
      {15, 0, 1, 3},
      2304 + (9 + 1) * 32 + 30},
@@ -85,25 +88,28 @@ const Case kCases[] = {
 TEST(PackedFilter, FindsEachWeight) {
   for (const auto& [name, shape, w, byte] : kCases) {
     const size_t index = ((w[0] * shape.height + w[1]) * shape.width + w[2]) * shape.inputs + w[3];
-    EXPECT_THAT(ReadOne(shape, byte), ElementsAre(Pair(index, 7))) << name;
+    EXPECT_THAT(ReadWithOneByte(shape, byte), ElementsAre(Pair(index, 7))) << name;
     if (shape.elementSize == 2) {
-      EXPECT_THAT(ReadOne(shape, byte + 1), ElementsAre(Pair(index, 7 << 8))) << name;
+      EXPECT_THAT(ReadWithOneByte(shape, byte + 1), ElementsAre(Pair(index, 7 << 8))) << name;
     }
   }
 }
 
-TEST(PackedFilter, RefusesWhatHasNoPlace) {
+TEST(PackedFilter, RefusesShapesWithoutAKnownLayout) {
   EXPECT_FALSE(PackedFilter::Describe({Convolution::kNone}));
   EXPECT_FALSE(PackedFilter::Describe({static_cast<Convolution>(9)}));
   EXPECT_FALSE(PackedFilter::Describe({Convolution::kFullyConnected, 0, 512, 8, 3, 3, 8}));
-  // The ninth tap of a channel would lie on the first one of the next.
+  // In this layout, the ninth tap of a channel would overlap the first tap of the next channel.
   EXPECT_FALSE(PackedFilter::Describe({Convolution::kDepthMultiplied, 0, 0, 8, 3, 3, 1, 2, 0, 2}));
   EXPECT_FALSE(PackedFilter::Describe({Convolution::kPlain, 0, 0, 65535, 65535, 65535, 1}));
 }
 
-TEST(CompressedFilter, PutsBackWhatWasLeftOut) {
-  // Of 600 units these are there: 1 and 9; all of the second block but its first; none of the
-  // third.
+// A compressed filter consists of blocks of 256 units with 2 bytes each. It leaves out units that
+// have a certain value. A bitmap tells which units are stored; these are moved together at the
+// block's start.
+TEST(CompressedFilter, PutsBackTheUnitsThatWereLeftOut) {
+  // Of 600 units these are stored: units 1 and 9 of the first block, all but the first one of the
+  // second block, and none of the third.
   std::vector<uint8_t> bitmap(CompressedFilter::GetBitmapSize(1200));
   bitmap[0] = 2, bitmap[1] = 2;
   std::fill_n(bitmap.begin() + 32, 32, 255);
@@ -112,8 +118,8 @@ TEST(CompressedFilter, PutsBackWhatWasLeftOut) {
   ASSERT_EQ(filter.GetSize(), 512 + 255 * 2);
 
   std::vector<uint8_t> bytes(filter.GetSize());
-  bytes[0] = 1, bytes[3] = 2;       // side by side
-  bytes[512] = 3, bytes[1021] = 4;  // a block begins where it would without compression
+  bytes[0] = 1, bytes[3] = 2;       // units 1 and 9 lie side by side
+  bytes[512] = 3, bytes[1021] = 4;  // the second block begins where it would without compression
   const std::vector<uint8_t> packed = filter.Expand(bytes, 0x8765);
   std::vector<uint8_t> expected(1200);
   for (size_t i = 0; i < 1200; i += 2) {

@@ -1,3 +1,5 @@
+// The simulated memory that all accelerators share, and the list of their engines.
+
 #include <gmock/gmock.h>
 #include <sys/mman.h>
 
@@ -13,7 +15,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(SocMemory, AddressesLeadIntoOneBlockOrNowhere) {
+TEST(SocMemory, AnAccessMustLieInASingleBlock) {
   const Block first = Allocate(100), second = Allocate(5000);
   const Memory memory;
   EXPECT_EQ(memory.At(first.address, 100), first.host);
@@ -24,10 +26,10 @@ TEST(SocMemory, AddressesLeadIntoOneBlockOrNowhere) {
 
   TakeLogTexts();
   for (const auto& [address, size] : std::vector<std::pair<uint32_t, uint64_t>>{
-           {first.address, 101},         // beyond the end
-           {first.address + 100, 1},     // behind it, on the block's last page
-           {second.address - 1, 2},      // into a block from outside
-           {first.address, ~0ull - 10},  // around the end of all addresses
+           {first.address, 101},         // reaches beyond the block's end
+           {first.address + 100, 1},     // lies behind the block, on its last page
+           {second.address - 1, 2},      // begins in front of a block
+           {first.address, ~0ull - 10},  // would wrap around at the last address
            {0, 1}}) {
     EXPECT_EQ(memory.At(address, size), nullptr) << address;
     EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("don't lie in any block")));
@@ -39,7 +41,8 @@ TEST(SocMemory, AddressesLeadIntoOneBlockOrNowhere) {
   Release(second.host);
 }
 
-TEST(SocMemory, UsesAddressesAgainBeforeTheyRunOut) {
+TEST(SocMemory, ReusesTheAddressesOfReleasedBlocks) {
+  // Together, these blocks are larger than the range of 32-bit addresses.
   const Block kept = Allocate(1);
   for (int i = 0; i < 20; ++i) {
     const Block block = Allocate(uint64_t{1} << 29);
@@ -50,7 +53,7 @@ TEST(SocMemory, UsesAddressesAgainBeforeTheyRunOut) {
   Release(kept.host);
 }
 
-TEST(SocMemory, OwnMemoryGoesBeforeTheShared) {
+TEST(SocMemory, ASubCommandsOwnMemoryHidesSharedMemoryAtTheSameAddress) {
   const Block shared = Allocate(64), other = Allocate(64);
   const Memory memory({other.host, shared.address, 64});
   EXPECT_EQ(memory.At(shared.address + 8, 8), other.host + 8);
@@ -59,7 +62,7 @@ TEST(SocMemory, OwnMemoryGoesBeforeTheShared) {
   Release(other.host);
 }
 
-TEST(SocMemory, ImportsShareTheirFile) {
+TEST(SocMemory, ImportsOfAFileShareItsContentsOnceSynchronised) {
   const util::FileDescriptor file(memfd_create("test", MFD_CLOEXEC));
   EXPECT_EQ(Import(file.Get()).host, nullptr) << "an empty file";
   ASSERT_EQ(ftruncate(file.Get(), 6000), 0);
@@ -78,8 +81,9 @@ TEST(SocMemory, ImportsShareTheirFile) {
   EXPECT_EQ(Import(-1).host, nullptr);
 }
 
-// Who writes to a line that the other side has written, too, overwrites that.
-TEST(SocMemory, CachesPassOnWholeLinesThatWereWritten) {
+// A cache passes on whole lines. So if host and device have both written to a line, synchronising
+// it overwrites what the receiving side has written there.
+TEST(SocMemory, SynchronisingPassesOnTheLinesThatWereWritten) {
   const Block block = Allocate(200, /*isCached=*/true);
   uint8_t *const host = block.host, *const device = Memory().At(block.address, 200);
   host[0] = host[199] = 1;
@@ -94,12 +98,13 @@ TEST(SocMemory, CachesPassOnWholeLinesThatWereWritten) {
   EXPECT_FALSE(Synchronize(host, /*toDevice=*/true));
 }
 
-struct NoEngine : Engine {
+// An engine that refuses all sub-commands.
+struct RefusingEngine : Engine {
   std::unique_ptr<Job> Start(const SubCommand&) override { return nullptr; }
 };
 
-TEST(SocEngines, AreFoundOrNamedInTheLog) {
-  NoEngine engine;
+TEST(SocEngines, AnUnknownTypeIsLogged) {
+  RefusingEngine engine;
   SetEngine(EngineType::kKipu, &engine);
   EXPECT_EQ(FindEngine(EngineType::kKipu), &engine);
   SetEngine(EngineType::kKipu, nullptr);

@@ -1,3 +1,4 @@
+// Makes commands for the simulator of ZUNA 1.5 to 2.1 from the values of their fields.
 #pragma once
 
 #include "host/zuna/Stages.h"
@@ -6,7 +7,15 @@
 
 namespace quiren::host::zuna {
 
-using Fields = std::vector<std::pair<Field, int64_t>>;
+// A field of a command, and its value: a number or an enumerator.
+struct FieldValue {
+  Field field;
+  int64_t value;
+
+  template <class Value>
+  FieldValue(Field field, Value value) : field(field), value(static_cast<int64_t>(value)) {}
+};
+using Fields = std::vector<FieldValue>;
 
 inline void Set(zuna1::CommandRecord& record, const Fields& fields) {
   for (const auto& [field, value] : fields) {
@@ -14,6 +23,7 @@ inline void Set(zuna1::CommandRecord& record, const Fields& fields) {
   }
 }
 
+// Returns a command in which all other fields are 0.
 inline zuna1::CommandRecord MakeRecord(const Fields& fields) {
   zuna1::CommandRecord record;
   Set(record, fields);

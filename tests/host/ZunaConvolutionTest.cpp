@@ -1,3 +1,5 @@
+// Convolutions on the simulator of ZUNA 1.5 to 2.1, compared with the plain kernels.
+
 #include <random>
 
 #include "host/kernels/Kernels.h"
@@ -12,13 +14,14 @@ using kernels::Op;
 using zuna1::Convolution;
 using enum zuna1::Field;
 
+// A convolution, as fields of a command and as an operation for the plain kernels.
 struct Layer {
   const char* name;
   FilterShape filter;
   Extents input;
   uint32_t rows, columns;  // of the result
   Fields fields;
-  // The same for the plain kernels.
+  // For the plain kernels.
   Op op = Op::kConv2D;
   kernels::Attributes attributes = {};
 };
@@ -92,17 +95,18 @@ const Layer kLayers[] = {
      Op::kDepthwiseConv2D},
 };
 
-// How the numbers are stored, and what that asks of the command.
+// An element type, and the fields that a command needs for it.
 struct Storage {
   Type type;
   Fields fields;
-  int power;  // results are sums times 2^-power
+  int power;  // the command multiplies sums by 2^-power
   float zeroPoint = 0, weightZeroPoint = 0;
   int biasShift = 0;
 };
 
 class ZunaConvolutions : public EngineTest {
  protected:
+  // Returns random integers.
   std::vector<float> MakeNumbers(size_t count, int low, int high) {
     std::uniform_int_distribution<int> distribution(low, high);
     std::vector<float> numbers(count);
@@ -110,11 +114,13 @@ class ZunaConvolutions : public EngineTest {
     return numbers;
   }
 
-  // Asks the reader where each weight lies.
+  // Returns the weights as a command needs them. PackedFilter only reads packed filters. So this
+  // reads filters whose elements hold their own index, which shows where each weight lies.
   static std::vector<uint8_t> Pack(const FilterShape& shape, Type type,
                                    const std::vector<float>& weights) {
     const auto filter = PackedFilter::Describe(shape);
     EXPECT_TRUE(filter);
+    // An index takes 16 bits. A filter of 8-bit elements only holds half of them, so two are read.
     std::vector<uint8_t> low(filter->GetSize()), high = low, bytes = low;
     const size_t size = shape.elementSize;
     EXPECT_LT(bytes.size(), size_t{65536} * size);
@@ -123,6 +129,7 @@ class ZunaConvolutions : public EngineTest {
       high[i] = i / size >> 8;
     }
     const std::vector<uint16_t> lows = filter->Read(low), highs = filter->Read(high);
+
     for (size_t i = 0; i < weights.size(); ++i) {
       const uint16_t code = type.IsHalf() ? Float16::FromFloat(weights[i])
                                           : static_cast<uint16_t>(static_cast<int>(weights[i]));
@@ -131,7 +138,7 @@ class ZunaConvolutions : public EngineTest {
     return bytes;
   }
 
-  // The sums that the layer has, in real numbers.
+  // Returns the sums that the plain kernels compute.
   static std::vector<float> Compute(const Layer& layer, const Extents& output,
                                     std::vector<float> input, std::vector<float> weights,
                                     std::vector<float> biases) {
@@ -142,7 +149,7 @@ class ZunaConvolutions : public EngineTest {
     };
     const FilterShape& filter = layer.filter;
     Extents filterExtents = {filter.outputs, filter.height, filter.width, filter.inputs};
-    if (layer.op == Op::kDepthwiseConv2D) {  // its outputs come last there
+    if (layer.op == Op::kDepthwiseConv2D) {  // the plain kernel has the outputs as the last axis
       const size_t taps = filter.height * filter.width;
       const std::vector<float> ordered = weights;
       for (size_t i = 0; i < weights.size(); ++i) {
@@ -151,7 +158,8 @@ class ZunaConvolutions : public EngineTest {
       filterExtents = {1, filter.height, filter.width, filter.outputs};
     }
     std::vector<float> results(output.CountPixels() * output.channels);
-    if (layer.op == Op::kTransposeConv2D) {  // there they aren't turned yet
+    // ZUNA gets the filter of a transposed convolution with its taps in reverse order.
+    if (layer.op == Op::kTransposeConv2D) {
       const size_t size = filter.height * filter.width * filter.inputs;
       for (size_t i = 0; i < weights.size(); i += size) {
         for (size_t tap = 0; tap < size / 2; tap += filter.inputs) {
@@ -173,11 +181,12 @@ class ZunaConvolutions : public EngineTest {
     return results;
   }
 
+  // Runs the convolution with random numbers on the simulator, and compares the results.
   void Check(const Layer& layer, const Storage& storage) {
     const auto& [type, fields, power, zeroPoint, weightZeroPoint, biasShift] = storage;
     FilterShape shape = layer.filter;
     shape.elementSize = type.GetSize();
-    const size_t taps = shape.height * shape.width * shape.inputs;
+    const size_t taps = shape.height * shape.width * shape.inputs;  // weights of an output
     Tensor input(type, layer.input);
     input.values = MakeNumbers(input.values.size(), type.isSigned ? -100 : 0, 100);
     std::vector<float> weights = MakeNumbers(shape.outputs * taps, type.isSigned ? -90 : 0, 90);
@@ -185,8 +194,8 @@ class ZunaConvolutions : public EngineTest {
     for (float& bias : biases) bias *= 1 << 4;
 
     zuna1::CommandRecord record =
-        MakeRecord({{convolutionSource, 1},
-                    {convolution, static_cast<int>(shape.convolution)},
+        MakeRecord({{convolutionSource, zuna1::ConvolutionSource::kInput},
+                    {convolution, shape.convolution},
                     {blockShapes, shape.blockShapes},
                     {filterBlockBytes, shape.blockBytes},
                     {filterAddress, Put(Pack(shape, type, weights))},
@@ -197,7 +206,7 @@ class ZunaConvolutions : public EngineTest {
                     {inputChannels, layer.input.channels},
                     {depthMultiplier, shape.outputsPerChannel * 2 / shape.elementSize},
                     {filterSigned, type.isSigned},
-                    {sumsClass, static_cast<int>(type.dataClass)},
+                    {sumsClass, type.dataClass},
                     {sumsSigned, type.isSigned},
                     {padValue, static_cast<int>(zeroPoint)},
                     {filterZeroPoint, static_cast<int>(weightZeroPoint)},
@@ -205,12 +214,14 @@ class ZunaConvolutions : public EngineTest {
     Set(record, layer.fields);
     Set(record, fields);
 
+    // ZUNA doesn't subtract the input's zero point. The bias contains its share instead.
     for (float& weight : weights) weight -= weightZeroPoint;
     std::vector<int32_t> table(biases.begin(), biases.end());
     for (size_t i = 0; i < weights.size(); ++i) table[i / taps] -= weights[i] * zeroPoint;
     for (int32_t& bias : table) bias >>= biasShift;
     Set(record, {{biasAddress, type.IsHalf() ? Put(biases) : Put(table)}});
 
+    // Run the command, and compare it with the sums of the plain kernels.
     const Tensor result = Convolve(Command(record, memory), input);
     const Extents output = {layer.input.batches, layer.rows, layer.columns, shape.outputs};
     ASSERT_EQ(result.extents, output) << layer.name;
@@ -229,7 +240,7 @@ class ZunaConvolutions : public EngineTest {
   std::mt19937 random_{1};
 };
 
-TEST_F(ZunaConvolutions, ComputeWhatLayersDo) {
+TEST_F(ZunaConvolutions, AgreeWithThePlainKernels) {
   const Storage kStorages[] = {
       {kInt8, {{rescales, 1}, {multiplies, 1}, {multiplier, 1 << 30}, {shift, 9}}, 10},
       {kUInt8,
@@ -256,9 +267,9 @@ TEST_F(ZunaConvolutions, ComputeWhatLayersDo) {
   }
 }
 
-// A whole command, word by word: 16 filters of 3 x 3 over 4 x 4 pixels of 16 channels. The scales
-// of input, filter and result are 1/16, 1/32 and 1/8.
-TEST_F(ZunaConvolutions, ComputeACommandOfWords) {
+// Executes a whole command, given word by word: a convolution with 16 outputs and 3 x 3 windows
+// over 4 x 4 pixels of 16 channels. The scales of input, filter and result are 1/16, 1/32 and 1/8.
+TEST_F(ZunaConvolutions, ExecuteAWholeCommand) {
   const Layer layer = {"words",
                        {Convolution::kPlain, 0x12345678, 0x500, 16, 3, 3, 16},
                        {1, 4, 4, 16},
@@ -313,7 +324,8 @@ TEST_F(ZunaConvolutions, ComputeACommandOfWords) {
     ASSERT_EQ(static_cast<int8_t>(result.host[i]), std::clamp(expected, -128.f, 127.f)) << i;
   }
 
-  // With damaged words it still reads and writes only what there is.
+  // A damaged command must not read or write outside of the memory. Each run changes up to two
+  // bits.
   size_t refused = 0;
   for (int i = 0; i < 200; ++i) {
     zuna1::CommandRecord damaged = record;
@@ -328,12 +340,13 @@ TEST_F(ZunaConvolutions, ComputeACommandOfWords) {
   EXPECT_GT(refused, 50u);
 }
 
-// One weight, one number.
+// Convolutions of a single number with a single weight.
 class ZunaSums : public EngineTest {
  protected:
+  // Returns the result as it is stored in type `to`.
   float Convolve(Type from, float number, uint16_t weight, Type to, const Fields& fields) {
-    zuna1::CommandRecord record = MakeRecord({{convolutionSource, 1},
-                                              {convolution, 1},
+    zuna1::CommandRecord record = MakeRecord({{convolutionSource, zuna1::ConvolutionSource::kInput},
+                                              {convolution, Convolution::kPlain},
                                               {filterAddress, Put<uint16_t>({weight})},
                                               {filterOutputs, 1},
                                               {filterHeight, 1},
@@ -344,15 +357,15 @@ class ZunaSums : public EngineTest {
                                               {filterSigned, from.isSigned},
                                               {rescales, 1},
                                               {multiplies, 1},
-                                              {sumsClass, static_cast<int>(to.dataClass)},
+                                              {sumsClass, to.dataClass},
                                               {sumsSigned, to.isSigned}});
     Set(record, fields);
     return zuna::Convolve(Command(record, memory), MakeTensor(from, {}, {number})).values[0];
   }
 };
 
-TEST_F(ZunaSums, ChangeBetweenIntegersAndHalves) {
-  // 0.75 as a multiplier.
+TEST_F(ZunaSums, CanHaveAnotherTypeThanTheInput) {
+  // A multiplier of 3 << 29 stands for 0.75.
   EXPECT_EQ(Convolve(kInt8, -7, 2, kHalf, {{multiplier, 3 << 29}, {exponent, 25}}), -14 * 0.375);
   EXPECT_EQ(Convolve(kInt8, -7, 2, kHalf,
                      {{exponent, 25},
@@ -367,18 +380,18 @@ TEST_F(ZunaSums, ChangeBetweenIntegersAndHalves) {
             10 + 24);
 }
 
-TEST_F(ZunaSums, WrapWith8BitNumbers) {
+TEST_F(ZunaSums, WrapAroundFor8BitNumbers) {
   const Fields fields = {{hasBias, 1}, {multiplier, 1 << 24}, {shift, 18}};
   Fields bias = fields;
   bias.push_back({biasAddress, Put<int32_t>({INT32_MAX})});
   EXPECT_EQ(Convolve(kInt8, 1, 1, kInt8, bias), -64) << "-2^31 * 2^(24 - 31 - 18)";
 }
 
-TEST_F(ZunaSums, LeaveSkippedChannelsOut) {
+TEST_F(ZunaSums, LeaveOutTheWeightsOfSkippedChannels) {
   std::vector<int8_t> filter(514);  // two channels every 512 bytes
   filter[0] = 5, filter[1] = 6, filter[512] = 7, filter[513] = 8;
-  zuna1::CommandRecord record = MakeRecord({{convolutionSource, 1},
-                                            {convolution, 3},
+  zuna1::CommandRecord record = MakeRecord({{convolutionSource, zuna1::ConvolutionSource::kInput},
+                                            {convolution, Convolution::kFullyConnected},
                                             {filterAddress, Put(filter)},
                                             {filterOutputs, 1},
                                             {filterHeight, 1},
@@ -393,7 +406,8 @@ TEST_F(ZunaSums, LeaveSkippedChannelsOut) {
   EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 5 + 12);
 }
 
-TEST_F(ZunaSums, AreNotTouchedByHalvesWithoutWeight) {
+// Infinity * 0 would be NaN, so the engine must skip weights of 0.
+TEST_F(ZunaSums, IgnoreInfinityWithAWeightOfZero) {
   EXPECT_EQ(Convolve(kHalf, INFINITY, 0, kHalf, {}), 0);
 }
 

@@ -1,3 +1,7 @@
+// Commands on the simulator of ZUNA 1.5 to 2.1, from the buffers of a sub-command to the results in
+// memory. A command goes through several stages: convolution, element-wise operation, activation,
+// pool.
+
 #include "host/platform/LogRecords.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 #include "tests/host/ZunaCommands.h"
@@ -8,11 +12,16 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using State = soc::Job::State;
+using zuna1::Activation;
+using zuna1::ConvolutionSource;
+using zuna1::Function;
+using zuna1::PoolFunction;
 using enum zuna1::Field;
 
 class ZunaEngine : public EngineTest {
  protected:
-  // Reads four numbers at `from` and writes them to `to`.
+  // Returns a command that copies a pixel of four 8-bit channels from address `from` to `to`.
+  // `fields` can change any of its fields.
   static zuna1::CommandRecord Copy(uint32_t from, uint32_t to, const Fields& fields = {}) {
     zuna1::CommandRecord record = MakeRecord({{inputAddress, from},
                                               {outputAddress, to},
@@ -29,6 +38,7 @@ class ZunaEngine : public EngineTest {
     return record;
   }
 
+  // Return a job that executes the commands when it is run, or nullptr if they are refused.
   std::unique_ptr<soc::Job> Start(std::vector<zuna1::CommandRecord> commands, uint32_t core = 0) {
     if (!commands.empty()) Set(commands.back(), {{stops, 1}});
     const soc::Block code = Allocate(16 + commands.size() * sizeof commands[0]);
@@ -60,8 +70,9 @@ class ZunaEngine : public EngineTest {
   soc::Signals signals_;
 };
 
-TEST_F(ZunaEngine, WalksTensorsByTheirPitches) {
-  // Columns in reverse, rows interleaved with something else; without the first of three channels.
+TEST_F(ZunaEngine, ReadsAndWritesTensorsWithPitches) {
+  // Copies 2 x 2 pixels without the first of their three channels, and without the first column of
+  // the input. The output has its columns in reverse order, and gaps between its rows.
   const uint32_t x = Put<int8_t>({9, 9, 9, 0, 1, 2, 0, 3, 4, 9, 9, 9, 0, 5, 6, 0, 7, 8});
   const uint32_t y = Put(std::vector<int8_t>(12));
   const Fields extents = {{inputRows, 2},         {inputColumns, 2},       {outputRows, 2},
@@ -71,22 +82,24 @@ TEST_F(ZunaEngine, WalksTensorsByTheirPitches) {
   EXPECT_EQ(Start({Copy(x, y + 2, extents)})->Run(), State::kDone);
   EXPECT_THAT(Read(y, 12), ElementsAre(3, 4, 1, 2, 0, 0, 7, 8, 5, 6, 0, 0));
 
-  // The same results as one column of four channels a row.
+  // Writes the same elements as rows with a single pixel of four channels.
   Fields reshaped = extents;
   reshaped.insert(reshaped.end(), {{reshapes, 1}, {reshapedRows, 2}, {reshapedColumns, 1}});
   EXPECT_EQ(Start({Copy(x, y, reshaped)})->Run(), State::kDone);
   EXPECT_THAT(Read(y, 12), ElementsAre(1, 2, 3, 4, 0, 0, 5, 6, 7, 8, 0, 0));
+  // These extents ask for all elements without a gap.
   reshaped.insert(reshaped.end(), {{reshapedRows, 0x8000}, {reshapedColumns, 0x8000}});
   EXPECT_EQ(Start({Copy(x, y, reshaped)})->Run(), State::kDone);
   EXPECT_THAT(Read(y, 12), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 7, 8, 0, 0));
 }
 
-TEST_F(ZunaEngine, HandsResultsOnInAGroup) {
+// Two commands can form a group. The second one then reads the result of the first, not memory.
+TEST_F(ZunaEngine, TheSecondCommandOfAGroupReadsTheResultOfTheFirst) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4));
-  // The second command, a pool of one pixel, doesn't look at its own input address.
+  // The second command, a pool with a window of one pixel, has no input address.
   const zuna1::CommandRecord first = Copy(x, 0, {{endsGroup, 0}}),
                              second = Copy(0, y,
-                                           {{poolFunction, 3},
+                                           {{poolFunction, PoolFunction::kLargest},
                                             {windowWidth, 1},
                                             {windowHeight, 1},
                                             {windowStepX, 1},
@@ -99,15 +112,16 @@ TEST_F(ZunaEngine, HandsResultsOnInAGroup) {
   EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("command 2 of 3: endsGroup is 0x0")));
 }
 
-TEST_F(ZunaEngine, GoesThroughStagesInOrder) {
-  // Of x = 1, 2, 3, 4 and y = 10, 20, 30, 40: zero points and bounds tell which stage came first.
+TEST_F(ZunaEngine, StagesRunInTheOrderThatTheCommandAsksFor) {
+  // Adds x = 1, 2, 3, 4 and y = 10, 20, 30, 40, and clamps to 3 ... 33. Zero points and bounds
+  // change the result in a way that shows which stage came first.
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({10, 20, 30, 40}),
                  z = Put(std::vector<int8_t>(4));
-  const Fields unsignedAdd = {{function, 5},
+  const Fields unsignedAdd = {{function, Function::kAdd},
                               {filterAddress, y},
                               {firstMultiplier, 1 << 11},
                               {secondMultiplier, 1 << 11},
-                              {activation, 4},
+                              {activation, Activation::kClamp},
                               {rescalesClamped, 1},
                               {activationMultiplier, 1 << 11},
                               {low, 3},
@@ -119,23 +133,24 @@ TEST_F(ZunaEngine, GoesThroughStagesInOrder) {
       {{{functionZeroPoint, 1}, {activationZeroPoint, 5}}, {16, 27, 37, 37}},
       {{{activatesFirst, 1}, {firstZeroPoint, 1}, {activationZeroPoint, 7}, {functionZeroPoint, 2}},
        {14, 24, 34, 45}},
-      // As the second operand, which is subtracted.
+      // The activation's result is the second operand here, which is subtracted.
       {{{activatesFirst, 1},
-        {function, 6},
+        {function, Function::kSubtract},
         {exchanged, 1},
         {firstZeroPoint, 1},
         {secondZeroPoint, 9},
         {activationZeroPoint, 4}},
        {4, 14, 24, 33}},
-      // Over the whole picture, one pixel: before the others, and as if it had 4.
-      {{{poolFunction, 1},
+      // The pool takes the average of a single pixel, but divides by 4. It runs first or, in the
+      // last case, last.
+      {{{poolFunction, PoolFunction::kAverage},
         {wholePicture, 1},
         {wholePictureAgain, 1},
         {wholePictureOnceMore, 1},
         {reciprocalHigh, 1},
         {poolsFirst, 1}},
        {10, 21, 31, 33}},
-      {{{poolFunction, 1},
+      {{{poolFunction, PoolFunction::kAverage},
         {wholePicture, 1},
         {wholePictureAgain, 1},
         {wholePictureOnceMore, 1},
@@ -150,14 +165,14 @@ TEST_F(ZunaEngine, GoesThroughStagesInOrder) {
   }
 }
 
-TEST_F(ZunaEngine, ConvolvesWhatTheCommandBeforeGives) {
-  // The second command's filter has a channel more, whose weight is 0, and adds y at another
-  // address.
+TEST_F(ZunaEngine, ConvolvesTheResultOfThePreviousCommand) {
+  // The second command's filter has five channels, but there are only four. The command adds y,
+  // whose address is in another field than without a convolution.
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({100}), z = Put<int8_t>({0});
   std::vector<int8_t> filter(64);  // units of two channels, alternately in two halves of 32 bytes
   filter[0] = 1, filter[1] = 2, filter[32] = 3, filter[33] = -4;
-  const Fields convolve = {{convolutionSource, 2},
-                           {convolution, 1},
+  const Fields convolve = {{convolutionSource, ConvolutionSource::kCommandBefore},
+                           {convolution, zuna1::Convolution::kPlain},
                            {filterAddress, Put(filter)},
                            {filterBlockBytes, 32},
                            {filterOutputs, 1},
@@ -169,7 +184,7 @@ TEST_F(ZunaEngine, ConvolvesWhatTheCommandBeforeGives) {
                            {filterSigned, 1},
                            {stepX, 1},
                            {stepY, 1},
-                           {function, 5},
+                           {function, Function::kAdd},
                            {convolvedSecondAddress, y},
                            {firstMultiplier, 1 << 11},
                            {secondMultiplier, 1 << 11}};
@@ -184,7 +199,7 @@ TEST_F(ZunaEngine, ConvolvesWhatTheCommandBeforeGives) {
   EXPECT_THAT(Read(z, 1), ElementsAre(1 + 4 + 9 - 16 + 100));
 }
 
-TEST_F(ZunaEngine, CoresWaitForEachOther) {
+TEST_F(ZunaEngine, ACommandWaitsForTheSignalOfAnotherCore) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
                  z = Put(std::vector<int8_t>(4));
   const auto reader = Start({Copy(y, z, {{waits, 1 << 0}})}, 1);
@@ -193,10 +208,10 @@ TEST_F(ZunaEngine, CoresWaitForEachOther) {
   EXPECT_EQ(writer->Run(), State::kDone);
   EXPECT_EQ(reader->Run(), State::kDone);
   EXPECT_THAT(Read(z), ElementsAre(1, 2, 3, 4));
-  EXPECT_EQ((signals_[{0, 1}]), 0u) << "taken";
+  EXPECT_EQ((signals_[{0, 1}]), 0u) << "waiting takes the signal";
 }
 
-TEST_F(ZunaEngine, NamesWhatIsWrong) {
+TEST_F(ZunaEngine, LogsTheFieldThatIsWrong) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4));
   const struct {
     zuna1::CommandRecord command;
@@ -209,9 +224,14 @@ TEST_F(ZunaEngine, NamesWhatIsWrong) {
       {Copy(x, y, {{poolFunction, 9}}), "poolFunction is 0x9"},
       {Copy(x, y, {{function, 15}}), "function is 0xf"},
       {Copy(x, y, {{activation, 9}}), "activation is 0x9"},
-      {Copy(x, y, {{convolutionSource, 1}, {convolution, 7}, {stepX, 1}, {stepY, 1}}),
+      {Copy(x, y,
+            {{convolutionSource, ConvolutionSource::kInput},
+             {convolution, 7},
+             {stepX, 1},
+             {stepY, 1}}),
        "convolution is 0x7"},
-      {Copy(x, y, {{convolutionSource, 2}}), "convolutionSource is 0x2"},
+      {Copy(x, y, {{convolutionSource, ConvolutionSource::kCommandBefore}}),
+       "convolutionSource is 0x2"},
       {Copy(x, y, {{secondBorderEdges, 1}}), "secondBorderEdges is 0x1"},
       {Copy(x, y, {{inputRows, 65535}, {inputColumns, 65535}}), "too large"},
   };
@@ -222,7 +242,7 @@ TEST_F(ZunaEngine, NamesWhatIsWrong) {
   }
 }
 
-TEST_F(ZunaEngine, RefusesCodeThatIsntThere) {
+TEST_F(ZunaEngine, RefusesMoreCommandsThanTheCodeHas) {
   const soc::Block code = Allocate(1000);
   kolvex::Zuna1Metadata metadata;
   metadata.codeSize = 1000;

@@ -8,8 +8,10 @@ using test::GraphRunner;
 using test::GraphTest;
 using enum zuna1::Field;
 
-// Networks are compared with GraphRunner, which has to draw the same lines as the engine.
-TEST_F(GraphTest, LookedUpFunctionsAreLines) {
+// For 16-bit numbers, ZUNA computes functions like tanh by a table, and interpolates between its
+// entries. GraphRunner computes the expected results of whole networks. It must interpolate in the
+// same way.
+TEST_F(GraphTest, GraphRunnerInterpolatesLookupTablesAsZunaDoes) {
   const float scale = 1.f / 2048, resultScale = 1.f / 32768;
   const auto shape = [](float scale) {
     return qir::Shape(qir::DataType::Int16Symmetric, {1000}, qir::QuantInfo(scale));
@@ -18,29 +20,32 @@ TEST_F(GraphTest, LookedUpFunctionsAreLines) {
   const auto x = GraphRunner::MakeInputs(graph, -16, 16)[0];
   const auto y = GraphRunner::Run(graph, -16, 16, GraphRunner::Functions::kInLines)[0];
 
+  // Each entry holds a value and, in its upper half, the step to the next one.
   std::vector<uint32_t> table(256);
-  const auto at = [&](int code) {
+  // Returns tanh as the result stores it, for a stored number.
+  const auto getResult = [&](int code) {
     return std::min<int>(std::lround(std::tanh(code * scale) / resultScale), 32767);
   };
   for (int i = 0; i < 256; ++i) {
-    const int code = i * 256 - 32768, value = at(code);
-    table[i] = (value & 0xFFFF) | static_cast<uint32_t>(at(code + 256) - value) << 16;
+    const int code = i * 256 - 32768, value = getResult(code);
+    table[i] = (value & 0xFFFF) | static_cast<uint32_t>(getResult(code + 256) - value) << 16;
   }
   const soc::Block block = soc::Allocate(1024);
   std::memcpy(block.host, table.data(), 1024);
-  const zuna1::CommandRecord record =
-      MakeRecord({{activation, 2}, {hasLookup, 1}, {lookupAddress, block.address}});
+  const zuna1::CommandRecord record = MakeRecord(
+      {{activation, zuna1::Activation::kTanh}, {hasLookup, 1}, {lookupAddress, block.address}});
   Tensor codes(kInt16, {1, 1, 1, 1000});
   for (size_t i = 0; i < x.size(); ++i) codes.values[i] = std::round(x[i] / scale);
   const Tensor results = Activate(Command(record, {}), codes, kInt16);
   soc::Release(block.host);
 
-  double furthest = 0;
+  double largestDifference = 0;
   for (size_t i = 0; i < x.size(); ++i) {
     EXPECT_NEAR(results.values[i], y[i] / resultScale, 1);
-    furthest = std::max(furthest, std::abs(y[i] - std::tanh(double{x[i]})) / resultScale);
+    largestDifference =
+        std::max(largestDifference, std::abs(y[i] - std::tanh(double{x[i]})) / resultScale);
   }
-  EXPECT_GT(furthest, 40) << "the function itself is further away";
+  EXPECT_GT(largestDifference, 40) << "tanh itself differs more, so both do interpolate";
 }
 
 }  // namespace

@@ -1,3 +1,6 @@
+// The stages of a command on the simulator of ZUNA 1.5 to 2.1, each by itself: element-wise
+// operations, activations, pools and rearrangements. Expected numbers are computed by hand.
+
 #include "host/zuna/PackedFilter.h"
 #include "tests/host/ZunaCommands.h"
 
@@ -18,11 +21,13 @@ using ZunaFunctions = EngineTest;
 using ZunaPools = EngineTest;
 using ZunaRearranging = EngineTest;
 
-int64_t Bits(float half) { return Float16::FromFloat(half); }
+// Returns a number as a field holds it in half precision.
+int64_t ToHalfBits(float half) { return Float16::FromFloat(half); }
 
 TEST_F(ZunaFunctions, CombineIntegers) {
-  // Operands 180 and 110 stand for 80 and 60; the second one counts half, and a result of 0 is 140.
-  // Products are divided by 256.
+  // With their zero points subtracted, the operands 180 and 110 are 80 and 60. Sums and differences
+  // take half of the second one, and products are divided by 256. The result has the zero point
+  // 140.
   const Fields common = {
       {firstMultiplier, 1 << 20}, {firstShift, 9},       {secondMultiplier, 1 << 20},
       {secondShift, 1},           {firstZeroPoint, 100}, {secondZeroPoint, 50},
@@ -33,7 +38,7 @@ TEST_F(ZunaFunctions, CombineIntegers) {
     float result;
   } kCases[] = {
       {Function::kAddTable, {}, 140 + 80 + 5},
-      {Function::kMultiplyTable, {}, 140 + 19},  // 18.75
+      {Function::kMultiplyTable, {}, 140 + 19},  // 80 * 60 / 256 = 18.75
       {Function::kMultiplyAddTable, {}, 140 + 24},
       {Function::kAbs, {{firstZeroPoint, 200}}, 140 + 20},
       {Function::kAdd, {}, 140 + 80 + 30},
@@ -46,40 +51,40 @@ TEST_F(ZunaFunctions, CombineIntegers) {
       {Function::kSmaller, {}, 140 + 60},
       {Function::kSmaller, {{hasOneScale, 1}}, 140 + 10},
       {Function::kNegate, {}, 140 - 80},
-      {Function::kSquare, {}, 255},  // the highest
+      {Function::kSquare, {}, 255},  // the largest UInt8 number
   };
   const Tensor a = MakeTensor(kUInt8, {}, {180}), b = MakeTensor(kUInt8, {}, {110});
   for (const auto& [function, fields, result] : kCases) {
     zuna1::CommandRecord record = MakeRecord(common);
-    Set(record, {{Field::function, static_cast<int>(function)}});
+    Set(record, {{Field::function, function}});
     Set(record, fields);
     EXPECT_THAT(Combine(Command(record, memory), a, &b, kUInt8).values, ElementsAre(result))
         << record.ToText();
   }
 }
 
-TEST_F(ZunaFunctions, WidthsHaveShiftsOfTheirOwn) {
+TEST_F(ZunaFunctions, The16BitOperationsHaveTheirOwnShifts) {
   const Tensor a = MakeTensor(kInt16, {1, 1, 1, 2}, {1000, -3}),
                b = MakeTensor(kInt16, {1, 1, 1, 2}, {-500, 1});
-  zuna1::CommandRecord record = MakeRecord({{function, static_cast<int>(Function::kAdd)},
+  zuna1::CommandRecord record = MakeRecord({{function, Function::kAdd},
                                             {firstMultiplier, 1 << 20},
                                             {firstShift, 2},
                                             {secondMultiplier, 1 << 19}});
   EXPECT_THAT(Combine(Command(record, memory), a, &b, kInt16).values,
               ElementsAre(500 - 125, -1))  // -1.5 + 0.25
       << "shifted by 19 and 2";
-  Set(record, {{function, static_cast<int>(Function::kMultiply)}});
+  Set(record, {{function, Function::kMultiply}});
   EXPECT_THAT(Combine(Command(record, memory), a, &b, kInt16).values, ElementsAre(-61, 0))
       << "shifted by 31 and 2";
 }
 
-TEST_F(ZunaFunctions, CombineHalvesAsTheyStand) {
+TEST_F(ZunaFunctions, CombineHalfPrecisionNumbersWithoutScaling) {
   const Tensor a = MakeTensor(kHalf, {1, 1, 2, 2}, {1, 2, 3, 60000}),
                b = MakeTensor(kHalf, {1, 1, 1, 2}, {0.5, 10000});
-  const zuna1::CommandRecord record = MakeRecord({{function, static_cast<int>(Function::kAdd)}});
+  const zuna1::CommandRecord record = MakeRecord({{function, Function::kAdd}});
   EXPECT_THAT(Combine(Command(record, memory), a, &b, kHalf).values,
               ElementsAre(1.5, 10000, 3.5, 65504))
-      << "a value for each channel; rounded, and limited to the largest half";
+      << "b has a value for each channel; the results are at most 65504";
 }
 
 TEST_F(ZunaFunctions, ActivateIntegers) {
@@ -95,12 +100,12 @@ TEST_F(ZunaFunctions, ActivateIntegers) {
                          {high, 60},
                          {rescalesClamped, 1}};
   zuna1::CommandRecord record = MakeRecord(common);
-  Set(record, {{activation, static_cast<int>(Activation::kClamp)}});
+  Set(record, {{activation, Activation::kClamp}});
   EXPECT_THAT(Activate(Command(record, memory), x, kInt8).values, ElementsAre(5, 6, 20, 40))
-      << "half the distance from -10, halves away from 0";
-  Set(record, {{activation, static_cast<int>(Activation::kPReLU)}});
+      << "half the distance from -10, rounded away from 0";
+  Set(record, {{activation, Activation::kPReLU}});
   EXPECT_THAT(Activate(Command(record, memory), x, kInt8).values, ElementsAre(-6, 6, 20, 60))
-      << "an eighth below";
+      << "numbers below the zero point are divided by 8";
 
   Set(record, {{perChannelSlopes, 1},
                {hasSlopes, 1},
@@ -110,10 +115,10 @@ TEST_F(ZunaFunctions, ActivateIntegers) {
                {slopeShiftsAddress, Put<int8_t>({0, 0, 1, -1, 0, 0})}});
   const Tensor below = MakeTensor(kInt8, {1, 1, 1, 4}, {-20, -20, -20, -20});
   EXPECT_THAT(Activate(Command(record, memory), below, kInt8).values, ElementsAre(0, 25, 5, 5))
-      << "tables begin with entries for skipped channels";
+      << "the tables begin with two entries for skipped channels";
 }
 
-TEST_F(ZunaFunctions, ActivateHalves) {
+TEST_F(ZunaFunctions, ActivateHalfPrecisionNumbers) {
   const Tensor x = MakeTensor(kHalf, {1, 1, 1, 3}, {-1, 0, 4});
   const struct {
     Activation activation;
@@ -129,42 +134,42 @@ TEST_F(ZunaFunctions, ActivateHalves) {
       {Activation::kReciprocal, {-1, 65504, 0.25}},
   };
   for (const auto& [activation, results] : kCases) {
-    const zuna1::CommandRecord record =
-        MakeRecord({{Field::activation, static_cast<int>(activation)},
-                    {low, Bits(-0.5)},
-                    {high, Bits(2)},
-                    {negativeMultiplier, Bits(0.25)}});
+    const zuna1::CommandRecord record = MakeRecord({{Field::activation, activation},
+                                                    {low, ToHalfBits(-0.5)},
+                                                    {high, ToHalfBits(2)},
+                                                    {negativeMultiplier, ToHalfBits(0.25)}});
     EXPECT_THAT(Activate(Command(record, memory), x, kHalf).values,
                 testing::Pointwise(testing::FloatNear(0.02f), results))
         << record.ToText();
   }
 }
 
-TEST_F(ZunaFunctions, LookUpIntegers) {
+TEST_F(ZunaFunctions, LookUpIntegersInATable) {
   std::vector<uint32_t> table(256);
   for (int i = 0; i < 256; ++i) table[i] = 255 - i;
-  zuna1::CommandRecord record = MakeRecord({{activation, static_cast<int>(Activation::kSigmoid)},
-                                            {hasLookup, 1},
-                                            {lookupAddress, Put(table)}});
+  zuna1::CommandRecord record =
+      MakeRecord({{activation, Activation::kSigmoid}, {hasLookup, 1}, {lookupAddress, Put(table)}});
   const auto lookUp = [&](Type type, std::vector<float> values, Type result) {
     const Extents extents = {1, 1, 1, static_cast<uint32_t>(values.size())};
     return Activate(Command(record, memory), MakeTensor(type, extents, values), result).values;
   };
   EXPECT_THAT(lookUp(kUInt8, {0, 255, 30}, kUInt8), ElementsAre(255, 0, 225));
   const Type asymmetric = {zuna1::DataClass::kAsymmetric8, true};
-  EXPECT_THAT(lookUp(asymmetric, {0, -1, -128}, kInt8), ElementsAre(-1, 0, 127)) << "by their byte";
-  EXPECT_THAT(lookUp(kInt8, {-128, 127}, kUInt8), ElementsAre(255, 0)) << "from the lowest on";
+  EXPECT_THAT(lookUp(asymmetric, {0, -1, -128}, kInt8), ElementsAre(-1, 0, 127))
+      << "asymmetric types use the stored byte as the index";
+  EXPECT_THAT(lookUp(kInt8, {-128, 127}, kUInt8), ElementsAre(255, 0))
+      << "the table of a symmetric type begins with -128";
 
-  // 100 at -32768, and a way of -50 to the next one.
+  // Each entry holds the value 100 and, in its upper half, the step -50 to the next one.
   table = std::vector<uint32_t>(256, 0xFFCE0064);
   table[255] = 0x7FFF8000;
   Set(record, {{lookupAddress, Put(table)}});
   EXPECT_THAT(lookUp(kInt16, {-32768, -32768 + 64, -1, 32640}, kInt16),
               ElementsAre(100, 88, 50, -16385))  // 87.5, 50.2, -16384.5
-      << "lines between the entries";
+      << "interpolated between the entries";
 }
 
-TEST_F(ZunaPools, SeeOnlyThePicture) {
+TEST_F(ZunaPools, IgnoreThePartOfAWindowOutsideOfTheImage) {
   const Tensor x = MakeTensor(kUInt8, {1, 3, 3, 1}, {11, 12, 13, 14, 15, 16, 17, 18, 19});
   const Fields window = {{windowWidth, 2},   {windowHeight, 2},  {windowStepX, 2},
                          {windowStepY, 2},   {windowPadLeft, 1}, {windowPadTop, 1},
@@ -176,23 +181,24 @@ TEST_F(ZunaPools, SeeOnlyThePicture) {
       {PoolFunction::kAverage, {11, 13, 16, 17}},  // 11, 12.5, 15.5, 17
       {PoolFunction::kLargest, {11, 13, 17, 19}},
       {PoolFunction::kSmallest, {11, 12, 14, 15}},
-      {PoolFunction::kRootMeanSquare, {11, 13, 16, 17}},  // of 1; 2, 3; 4, 7; 5, 6, 8, 9
+      // Without the zero point, the windows hold 1; 2, 3; 4, 7; and 5, 6, 8, 9.
+      {PoolFunction::kRootMeanSquare, {11, 13, 16, 17}},
   };
   for (const auto& [function, results] : kCases) {
     zuna1::CommandRecord record = MakeRecord(window);
-    Set(record, {{poolFunction, static_cast<int>(function)}});
+    Set(record, {{poolFunction, function}});
     EXPECT_THAT(Pool(Command(record, memory), x, 2, 2).values, ElementsAreArray(results))
         << record.ToText();
   }
 
-  // A third row of windows would lie in a part of the picture that isn't there.
+  // A third row of windows would lie entirely outside of the image.
   zuna1::CommandRecord record = MakeRecord(window);
-  Set(record, {{poolFunction, 1}});
+  Set(record, {{poolFunction, PoolFunction::kAverage}});
   EXPECT_THAT([&] { Pool(Command(record, memory), x, 3, 2); },
               ThrowsMessage<CommandError>(HasSubstr("windowHeight is 0x2")));
 }
 
-TEST_F(ZunaPools, SeeTheWholePicture) {
+TEST_F(ZunaPools, CanCoverTheWholeImage) {
   const Tensor x = MakeTensor(kHalf, {2, 1, 4, 2},
                               {1, 9, 2, 9, 5, 9, 8, 9,  //
                                0, 1, 0, 1, 0, 1, 0, 1});
@@ -210,22 +216,24 @@ TEST_F(ZunaPools, SeeTheWholePicture) {
       {PoolFunction::kReciprocalRootMean, {0.5, 1 / 3.f, 65504, 1}},
   };
   for (const auto& [function, results] : kCases) {
-    const zuna1::CommandRecord record = MakeRecord({{poolFunction, static_cast<int>(function)},
-                                                    {wholePicture, 1},
-                                                    {wholePictureAgain, 1},
-                                                    {wholePictureOnceMore, 1},
-                                                    {reciprocalHigh, 1}});  // 2^34 / 4
+    const zuna1::CommandRecord record =
+        MakeRecord({{poolFunction, function},
+                    {wholePicture, 1},
+                    {wholePictureAgain, 1},
+                    {wholePictureOnceMore, 1},
+                    {reciprocalHigh, 1}});  // the upper bits of 2^34 / 4 pixels
     EXPECT_THAT(Pool(Command(record, memory), x, 1, 1).values,
                 testing::Pointwise(testing::FloatNear(1e-4f), results))
         << record.ToText();
   }
 }
 
-TEST_F(ZunaPools, Resize) {
+TEST_F(ZunaPools, ResizeImages) {
   const Tensor x = MakeTensor(kUInt8, {1, 2, 3, 1},
                               {0, 30, 60,  //
                                100, 130, 160});
-  // From 3 columns to 4, a little too far each time; from 2 rows to 3, beginning a quarter before.
+  // Resizes 3 columns to 4, with a scale that is slightly too large, and 2 rows to 3, beginning 1/4
+  // row above the image.
   const int64_t scale = (3 << 23) / 4 + 5, start = -(1 << 21);
   const Fields places = {{scaleX, scale},
                          {scaleY, 1 << 22},
@@ -242,13 +250,13 @@ TEST_F(ZunaPools, Resize) {
   };
   for (const auto& [function, results] : kCases) {
     zuna1::CommandRecord record = MakeRecord(places);
-    Set(record, {{poolFunction, static_cast<int>(function)}});
+    Set(record, {{poolFunction, function}});
     EXPECT_THAT(Pool(Command(record, memory), x, 3, 4).values, ElementsAreArray(results))
         << record.ToText();
   }
 }
 
-TEST_F(ZunaRearranging, MovesWhatItSays) {
+TEST_F(ZunaRearranging, MovesElementsBetweenChannelsColumnsRowsAndBatches) {
   const Tensor x = MakeTensor(kInt8, {1, 1, 2, 4}, {0, 1, 2, 3, 4, 5, 6, 7});
   const struct {
     Rearrangement rearrangement;
@@ -263,7 +271,7 @@ TEST_F(ZunaRearranging, MovesWhatItSays) {
   };
   for (const auto& [rearrangement, swaps, output, results] : kCases) {
     const zuna1::CommandRecord record =
-        MakeRecord({{rearranges, static_cast<int>(rearrangement)}, {swapsColumns, swaps}});
+        MakeRecord({{rearranges, rearrangement}, {swapsColumns, swaps}});
     const Command command(record, memory);
     EXPECT_EQ(GetExtentsToRearrange(command, 1, 4, output), x.extents) << record.ToText();
     EXPECT_THAT(Rearrange(command, x, output).values, ElementsAreArray(results)) << record.ToText();

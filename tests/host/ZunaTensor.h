@@ -1,4 +1,5 @@
-// Tensors as the simulated ZUNA engines compute with them.
+// Makes tensors for the simulated ZUNA engines. Their values are the stored numbers: integers, or
+// those of half precision.
 #pragma once
 
 #include <gtest/gtest.h>

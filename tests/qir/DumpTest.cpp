@@ -12,20 +12,20 @@ namespace {
 using testing::HasSubstr;
 
 template <typename T>
-std::string Print(std::ostream& (*print)(std::ostream&, const T&), const T& value) {
+std::string PrintToText(std::ostream& (*print)(std::ostream&, const T&), const T& value) {
   std::ostringstream os;
   print(os, value);
   return os.str();
 }
 
-std::string PrintLayer(const Layer& layer) { return Print(PrintLayerAttributes, layer); }
+std::string PrintLayer(const Layer& layer) { return PrintToText(PrintLayerAttributes, layer); }
 
-// Ids differ from run to run.
-std::string WithoutIds(const std::string& text) {
+// Returns the text without the ids of tensors, which differ from run to run.
+std::string RemoveIds(const std::string& text) {
   return std::regex_replace(text, std::regex("TensorId: [0-9]+"), "TensorId: #");
 }
 
-TEST(Dump, ReadsFromInputToOutput) {
+TEST(Dump, ListsTheLayersOfAGraphWithAllTheirProperties) {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
   Tensor* x = graph.AddInput({DataType::UInt8Asymmetric, {1, 56, 56, 3}, 0.5f, 128}, {0, 0, true});
@@ -44,7 +44,7 @@ TEST(Dump, ReadsFromInputToOutput) {
 
   std::ostringstream os;
   PrintGraphLayers(graph, os);
-  EXPECT_EQ(WithoutIds(os.str()), R"(QIR[0]: Conv2DLayer<12>{conv_3}
+  EXPECT_EQ(RemoveIds(os.str()), R"(QIR[0]: Conv2DLayer<12>{conv_3}
   input ->
             [Input:0 TensorId: #]
             UInt8-Asymmetric<1 x 56 x 56 x 3> scale:0.5 offset:128
@@ -99,13 +99,13 @@ TEST(Dump, ConstantsShowTheirValues) {
   };
   for (const auto& c : cases) {
     const uint32_t count = 4 * c.words.size() / GetDataTypeSize(c.type);
-    EXPECT_EQ(
-        Print(PrintConstantValues, *context.CreateConstant({c.type, {count}}, c.words.data())),
-        c.text);
+    EXPECT_EQ(PrintToText(PrintConstantValues,
+                          *context.CreateConstant({c.type, {count}}, c.words.data())),
+              c.text);
   }
 }
 
-TEST(Dump, ValueOperandsWithoutDataPrintAsTensors) {
+TEST(Dump, ShowsTheBoxesOfACropUnlessTheirDataIsMissing) {
   Context context;
   Tensor* image = context.CreateTensor({DataType::Float32, {1, 4, 4, 1}});
   const float boxes[] = {0, 0, 1, 1, 0, 0.5f, 1, 1};
@@ -119,12 +119,13 @@ TEST(Dump, ValueOperandsWithoutDataPrintAsTensors) {
   EXPECT_THAT(PrintLayer(*crop), HasSubstr("  mode -> NEAREST\n  number of boxes: 2\n"
                                            "  box: [[ 0 0 1 1 ], [0 0.5 1 1 ], []]\n"
                                            "  box index: [ 0 0 ]\n"));
-  // As in a restored network, whose constants hold no bytes.
-  for (uint32_t i : {1, 2}) static_cast<Constant*>(crop->GetInput(i))->data = nullptr;
+
+  // The constants of a restored network have no data.
+  for (uint32_t operand : {1, 2}) static_cast<Constant*>(crop->GetInput(operand))->data = nullptr;
   EXPECT_THAT(PrintLayer(*crop), Not(HasSubstr("box")));
 }
 
-TEST(Dump, CompositesListTheirLayers) {
+TEST(Dump, ACompositeListsItsLayers) {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
   GraphBuilder builder(graph);
@@ -139,20 +140,20 @@ TEST(Dump, CompositesListTheirLayers) {
   EXPECT_THAT(PrintLayer(*composite), HasSubstr("QIR[1]: TanhLayer<7>"));
 }
 
-TEST(Dump, EveryKindPrintsLikeItsClone) {
+TEST(Dump, PrintsEveryKindOfLayerLikeItsClone) {
   Context context;
   std::vector<uint8_t> data(4 * 4 * 4);
   Constant* operand = context.CreateConstant({DataType::Int32, {1, 4, 1, 4}}, data.data());
-#define LAYER(id, name, family, inputs, results, params)                                       \
-  if constexpr (!std::is_base_of_v<CustomBase, name> &&                                        \
-                LayerKind::name != LayerKind::OutputLayer &&                                   \
-                LayerKind::name != LayerKind::CompositeLayer &&                                \
-                LayerKind::name != LayerKind::UnknownLayer) {                                  \
-    std::vector<Tensor*> operands(inputs == kAnyNumber ? 2 : inputs, operand);                 \
-    std::vector<Shape> shapes(results == kAnyNumber ? 2 : results, operand->shape);            \
-    auto layer = context.CreateLayer<name>(shapes, operands);                                  \
-    EXPECT_EQ(WithoutIds(PrintLayer(*layer)), WithoutIds(PrintLayer(*context.Clone(*layer)))); \
-    EXPECT_THAT(PrintLayer(*layer), HasSubstr(#name));                                         \
+#define LAYER(id, name, family, inputs, results, params)                                     \
+  if constexpr (!std::is_base_of_v<CustomBase, name> &&                                      \
+                LayerKind::name != LayerKind::OutputLayer &&                                 \
+                LayerKind::name != LayerKind::CompositeLayer &&                              \
+                LayerKind::name != LayerKind::UnknownLayer) {                                \
+    std::vector<Tensor*> operands(inputs == kAnyNumber ? 2 : inputs, operand);               \
+    std::vector<Shape> shapes(results == kAnyNumber ? 2 : results, operand->shape);          \
+    auto layer = context.CreateLayer<name>(shapes, operands);                                \
+    EXPECT_EQ(RemoveIds(PrintLayer(*layer)), RemoveIds(PrintLayer(*context.Clone(*layer)))); \
+    EXPECT_THAT(PrintLayer(*layer), HasSubstr(#name));                                       \
   }
 #include "qir/LayerKinds.def"
 }

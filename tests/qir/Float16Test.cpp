@@ -34,14 +34,16 @@ TEST(Float16, RoundsToNearestEven) {
   for (const auto& c : cases) EXPECT_EQ(Float16::FromFloat(c.value), c.bits) << c.value;
 }
 
-TEST(Float16, EveryHalfSurvivesTheWayThroughFloat) {
+TEST(Float16, EveryValueIsTheSameAfterConversionToFloatAndBack) {
   EXPECT_EQ(Float16::ToFloat(0x3555), 0.333251953125f);
-  EXPECT_EQ(Float16::ToFloat(0xABCD0001), std::ldexp(1.0f, -24));
+  EXPECT_EQ(Float16::ToFloat(0xABCD0001), std::ldexp(1.0f, -24)) << "only the low 16 bits count";
   EXPECT_EQ(Float16::ToFloat(0xFC00), -std::numeric_limits<float>::infinity());
   for (uint32_t bits = 0; bits < 0x10000; ++bits) {
     const float value = Float16::ToFloat(bits);
+    // The format has a sign bit, 5 bits of exponent and 10 of mantissa. The highest exponent stands
+    // for infinities and NaNs, the exponent 0 for numbers without the leading 1.
     const int exponent = (bits >> 10) & 0x1F;
-    if (exponent < 31) {  // the definition of the format
+    if (exponent < 31) {
       const int mantissa = exponent ? 1024 + (bits & 0x3FF) : bits & 0x3FF;
       const float magnitude = std::ldexp(mantissa, (exponent ? exponent : 1) - 25);
       ASSERT_EQ(value, bits & 0x8000 ? -magnitude : magnitude) << bits;
@@ -50,7 +52,8 @@ TEST(Float16, EveryHalfSurvivesTheWayThroughFloat) {
   }
 }
 
-// NaNs, odd lengths and odd addresses are what the fast path could treat differently.
+// Arrays are converted by faster code, which could treat NaNs, odd lengths or odd addresses
+// differently.
 TEST(Float16, ArraysConvertLikeSingleValues) {
   std::vector<float> floats;
   for (uint64_t bits = 0; bits <= 0xFFFFFFFF; bits += 0x4321) {
@@ -62,7 +65,7 @@ TEST(Float16, ArraysConvertLikeSingleValues) {
     ASSERT_EQ(halves[i], Float16::FromFloat(floats[i])) << std::bit_cast<uint32_t>(floats[i]);
   }
 
-  halves.resize(0x10000);
+  halves.resize(0x10000);  // for every value of 16 bits
   for (size_t i = 0; i < halves.size(); ++i) halves[i] = static_cast<uint16_t>(i);
   floats.resize(halves.size());
   Float16::ToFloats(halves.data() + 1, floats.data() + 1, halves.size() - 1);
@@ -71,7 +74,7 @@ TEST(Float16, ArraysConvertLikeSingleValues) {
   }
 }
 
-// As callers' memory has it. Sanitizers notice.
+// The memory of callers need not be aligned. Sanitizers report code that relies on it.
 TEST(Float16, ArraysMayLieAtOddAddresses) {
   uint8_t floats[9] = {}, halves[5] = {};
   const uint16_t one = 0x3C00;

@@ -6,7 +6,7 @@ namespace {
 
 using LayerQueriesTest = test::GraphTest;
 
-TEST_F(LayerQueriesTest, LayersAreFoundInComposites) {
+TEST_F(LayerQueriesTest, FindLayerAlsoLooksIntoComposites) {
   Tensor* x = AddInput({1, 2, 2, 4});
   auto* composite = builder.Create<CompositeLayer>({}, {});
   Layer* relu = composite->layers.PushBack(context.CreateLayer<ReLULayer>(x->shape, x));
@@ -18,19 +18,20 @@ TEST_F(LayerQueriesTest, LayersAreFoundInComposites) {
   EXPECT_EQ(FindLayer<Pool2DBase>(*relu), nullptr);
 }
 
-TEST_F(LayerQueriesTest, ChannelsAreCutFromConstantsAtOnce) {
+TEST_F(LayerQueriesTest, SlicingTheChannelsOfAConstantNeedsNoLayer) {
   Constant* constant = MakeFloats({1, 2, 3, 8});
   Tensor* computed = Add<NegLayer>({constant});
-  AddOutput(SliceChannels(builder, computed, 3, 4));
-  Tensor* cut = SliceChannels(builder, constant, 3, 4);
+  AddOutput(SliceChannels(builder, computed, /*first=*/3, /*count=*/4));
+  Tensor* cut = SliceChannels(builder, constant, /*first=*/3, /*count=*/4);
   AddOutput(Add<NegLayer>({cut}));
   EXPECT_EQ(Kinds(), "NegLayer SliceLayer NegLayer");
   const auto values = test::GraphRunner::Run(graph);
   EXPECT_EQ(values[0], values[1]);
+  // Element 4 of the slice is the first one of the second pixel, which was channel 3 of 8.
   EXPECT_EQ(values[0][4], -GetConstantValues<float>(constant)[8 + 3]);
 }
 
-TEST_F(LayerQueriesTest, TheLaterOperandMayBeAConvolution) {
+TEST_F(LayerQueriesTest, FindsOutWhetherTheSecondOperandIsALaterConvolution) {
   Tensor* x = AddInput({1, 2, 2, 4});
   Tensor* relu = Add<ReLULayer>({x});
   Tensor* convolution = Add<Conv2DLayer>({x, MakeFloats({4, 1, 1, 4}), MakeFloats({4})});
@@ -49,7 +50,8 @@ TEST_F(LayerQueriesTest, TheLaterOperandMayBeAConvolution) {
   }
 }
 
-TEST(LayerQueries, KnowsWhatATypeCutsOff) {
+// IsWithinRange tells whether a type can hold all numbers of another one.
+TEST(LayerQueries, ComparesTheRangesOfTypes) {
   const auto make = [](DataType type, float scale, int32_t zeroPoint) {
     return Shape(type, {4}, scale, zeroPoint);
   };
@@ -59,14 +61,15 @@ TEST(LayerQueries, KnowsWhatATypeCutsOff) {
               words = make(DataType::Int16Symmetric, 0.01f, 0),
               large = make(DataType::Int16Symmetric, 3, 0), half(DataType::Float16, {4}),
               real(DataType::Float32, {4});
-  const auto isWithin = [](const std::vector<Shape>& types) {
+  // Expects that each type has a wider range than the one before.
+  const auto expectWiderRanges = [](const std::vector<Shape>& types) {
     for (size_t i = 1; i < types.size(); ++i) {
       EXPECT_TRUE(IsWithinRange(types[i - 1], types[i])) << i;
       EXPECT_FALSE(IsWithinRange(types[i], types[i - 1])) << i;
     }
   };
-  isWithin({positive, wide, words, half, real});
-  isWithin({both, wide, large, real});
+  expectWiderRanges({positive, wide, words, half, real});
+  expectWiderRanges({both, wide, large, real});
   EXPECT_FALSE(IsWithinRange(positive, both));
   EXPECT_FALSE(IsWithinRange(both, positive));
   EXPECT_FALSE(IsWithinRange(large, half));

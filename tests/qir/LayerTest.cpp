@@ -20,7 +20,7 @@ class LayerTest : public testing::Test {
   GraphBuilder builder{graph};
 };
 
-TEST_F(LayerTest, UsesFollowTheirTensor) {
+TEST_F(LayerTest, ATensorKnowsTheLayersThatReadIt) {
   Tensor* x = AddInput({4});
   Tensor* y = AddInput({4});
   auto* add = builder.Create<ElementWiseAddLayer>(x->shape, {x, x});
@@ -33,13 +33,13 @@ TEST_F(LayerTest, UsesFollowTheirTensor) {
   EXPECT_TRUE(y->uses.empty());
 }
 
-TEST_F(LayerTest, DroppedLayersLeaveNoUse) {
+TEST_F(LayerTest, ALayerThatNoGraphTakesLeavesNoUse) {
   Tensor* x = AddInput({4});
   context.CreateLayer<ReLULayer>(x->shape, x);
   EXPECT_TRUE(x->uses.empty());
 }
 
-TEST_F(LayerTest, ParametersAreDerivedFromShapes) {
+TEST_F(LayerTest, SomeParametersAreDerivedFromShapes) {
   Tensor* x = AddInput({1, 2, 3, 32});
   const Shape& shape = x->shape;
   EXPECT_EQ(builder.Create<SoftMaxLayer>(shape, {x}, 1.0f, uint32_t(-1))->axis, 3u);
@@ -61,7 +61,8 @@ TEST_F(LayerTest, ParametersAreDerivedFromShapes) {
       4u);
 }
 
-TEST_F(LayerTest, ClonesTakeOperandsInTheirPresentRoles) {
+// A pass may exchange the operands of a subtraction after the layer was created.
+TEST_F(LayerTest, ACloneHasTheOperandsInTheirPresentOrder) {
   Tensor* x = AddInput({4});
   Tensor* y = AddInput({4});
   auto* sub = builder.Create<ElementWiseSubLayer>(x->shape, {x, y});
@@ -74,13 +75,13 @@ TEST_F(LayerTest, ClonesTakeOperandsInTheirPresentRoles) {
   EXPECT_DEATH(context.Clone(*output), "unimplemented Invalid operation for OutputLayer");
 }
 
-TEST_F(LayerTest, MainGraphTakesInputsInOrder) {
+TEST_F(LayerTest, TheMainGraphAcceptsInputsAndOutputsOnlyInOrder) {
   EXPECT_EQ(graph.AddInput({DataType::Float32, {4}}, {1, 0, true}), nullptr);
   EXPECT_EQ(graph.AddOutput(AddInput({4}), {1, 0, true}), nullptr);
   EXPECT_TRUE(graph.outputs.empty());
 }
 
-TEST_F(LayerTest, GraphsAreVisitedBetweenTheHooks) {
+TEST_F(LayerTest, VisitGraphCallsAHookBeforeAndBehindTheLayers) {
   struct Recorder : GraphVisitor {
     using GraphVisitor::GraphVisitor;
     void OnGraphBegin() override { text += "("; }
@@ -93,7 +94,8 @@ TEST_F(LayerTest, GraphsAreVisitedBetweenTheHooks) {
   EXPECT_EQ(recorder.text, "(ReLULayer)");
 }
 
-TEST(LayerVisitor, FamiliesCollectTheirKinds) {
+// There are 7 kinds of convolutions.
+TEST(LayerVisitor, VisitingAFamilyVisitsAllItsKinds) {
   struct Counter : LayerVisitor {
     void VisitLayer(const Layer&) override {}
     void VisitConvolutionBase(const ConvolutionBase&) override { ++count; }
@@ -114,16 +116,18 @@ TEST(LayerVisitor, FamiliesCollectTheirKinds) {
 
 static_assert(std::ranges::bidirectional_range<Graph>);
 
-TEST(Context, LargeRequestsGetBlocksOfTheirOwn) {
+TEST(Context, ALargeRequestGetsItsOwnBlock) {
   Context context;
-  context.Allocate(4100);
+  context.Allocate(4100);  // more than ArenaState::largeRequest
   EXPECT_EQ(context.GetArenaState().dedicatedBlocks, 1u);
   context.Allocate(16);
+  // Each further block for small requests is twice as large, and so is the limit for these.
   EXPECT_EQ(context.GetArenaState().nextBlockSize, 16384u);
   EXPECT_EQ(context.GetArenaState().largeRequest, 8192u);
 }
 
-TEST(Context, ConstantsThatCannotBeAreRefused) {
+// The data must be aligned, the size known and below 4 GiB, and the type one that has numbers.
+TEST(Context, RefusesImpossibleConstants) {
   Context context;
   alignas(4) const char data[8] = {};
   EXPECT_EQ(context.CreateConstant({DataType::Float32, {1}}, data + 2), nullptr);

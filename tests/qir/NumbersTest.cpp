@@ -8,7 +8,7 @@ namespace {
 using testing::ElementsAre;
 using testing::Optional;
 
-TEST(Numbers, BecomeTheNearestThatTheTypeHas) {
+TEST(Numbers, AreWrittenAsTheNearestOnesThatTheTypeHas) {
   Context context;
   const float scales[] = {0.5f, 1, 2};
   const struct {
@@ -31,7 +31,7 @@ TEST(Numbers, BecomeTheNearestThatTheTypeHas) {
               Optional(ElementsAre(2, 2, 2)));
 }
 
-TEST(Numbers, NeedATypeExtentsAndData) {
+TEST(Numbers, NeedANumericTypeFixedExtentsAndData) {
   Context context;
   EXPECT_FALSE(WriteNumbers(context, {DataType::Boolean, {1}}, 1.0f));
   EXPECT_FALSE(WriteNumbers(context, {DataType::Float32, {kDynamic}}, 1.0f));

@@ -11,7 +11,7 @@ using testing::ElementsAre;
 
 class RewriteTest : public testing::Test {
  protected:
-  std::vector<std::string> Labels() {
+  std::vector<std::string> GetLabels() {
     std::vector<std::string> labels;
     for (const Layer& layer : graph) labels.push_back(GetLayerLabel(layer));
     return labels;
@@ -24,7 +24,7 @@ class RewriteTest : public testing::Test {
   GraphBuilder builder{graph};
 };
 
-// ReLU6 is a minimum of ReLU, and ReLU a maximum.
+// Expands a ReLU6 into a ReLU and a minimum, and a ReLU into a maximum.
 struct Simplifier : LayerRewriter {
   using LayerRewriter::LayerRewriter;
   void VisitReLU6Layer(const ReLU6Layer& layer) override {
@@ -40,7 +40,8 @@ struct Simplifier : LayerRewriter {
   }
 };
 
-TEST_F(RewriteTest, ExpandsUntilNothingChanges) {
+// The ReLU that comes out of the ReLU6 is expanded, too.
+TEST_F(RewriteTest, ExpandsLayersUntilNothingChanges) {
   builder.origin = context.CreateOrigin(3, "");
   auto* relu6 = builder.Create<ReLU6Layer>(shape, {x});
   relu6->annotations.Set(context.InternString("BranchId"), context.CreateBoolAnnotation());
@@ -50,7 +51,7 @@ TEST_F(RewriteTest, ExpandsUntilNothingChanges) {
   Expansion expansion = ExpandLayerRecursively(simplifier, *relu6);
   ASSERT_TRUE(ReplaceLayerWith(*relu6, expansion.layers, expansion.results, true));
   graph.Erase(relu6);
-  EXPECT_THAT(Labels(),
+  EXPECT_THAT(GetLabels(),
               ElementsAre("ElementWiseMaxLayer<3>", "ElementWiseMinLayer<3>", "OutputLayer"));
   EXPECT_TRUE(graph.front().annotations.Find("BranchId"));
   EXPECT_EQ(output->GetInput(0)->GetProducer(), output->previous);
@@ -58,7 +59,7 @@ TEST_F(RewriteTest, ExpandsUntilNothingChanges) {
   EXPECT_FALSE(ReplaceLayerWith(*output, expansion.layers, {}, false));
 }
 
-// Two for one, again and again.
+// Expands a ReLU into two of them, which has no end.
 struct Doubler : LayerRewriter {
   using LayerRewriter::LayerRewriter;
   void VisitReLULayer(const ReLULayer& layer) override {
@@ -69,27 +70,27 @@ struct Doubler : LayerRewriter {
   }
 };
 
-TEST_F(RewriteTest, EndsWhatHasNoEnd) {
+TEST_F(RewriteTest, StopsAnEndlessExpansion) {
   Doubler doubler(context);
   ExpandLayerRecursively(doubler, *builder.Create<ReLULayer>(shape, {x}));
   EXPECT_TRUE(doubler.hasFailed);
 }
 
-TEST_F(RewriteTest, AChainBecomesAComposite) {
+TEST_F(RewriteTest, MovesAChainOfLayersIntoAComposite) {
   auto* composite = builder.Create<CompositeLayer>({}, {});
   auto* first = builder.Create<ReLULayer>(shape, {x});
   auto* second = builder.Create<TanhLayer>(shape, {first->GetOutput()});
   auto* output = graph.AddOutput(second->GetOutput(), {0, 0, true});
   EXPECT_EQ(&*SpliceLayers(*composite, *first, 2), output);
   SetBackPointers(*composite);
-  EXPECT_THAT(Labels(), ElementsAre("CompositeLayer: ReLULayer TanhLayer", "OutputLayer"));
+  EXPECT_THAT(GetLabels(), ElementsAre("CompositeLayer: ReLULayer TanhLayer", "OutputLayer"));
   EXPECT_EQ((*x->uses.begin()).user, composite);
   EXPECT_EQ(output->GetInput(0)->GetProducer(), composite);
   EXPECT_EQ(output->GetInput(0)->GetOutputIndex(), 0u);
   EXPECT_THAT(CollectNonResultInputs(graph), ElementsAre(x));
 }
 
-TEST_F(RewriteTest, TensorsKnowTheOutputsThatReadThem) {
+TEST_F(RewriteTest, FindsTheOutputLayersThatReadATensorLatestFirst) {
   auto* relu = builder.Create<ReLULayer>(shape, {x});
   Layer* first = graph.AddOutput(x, {0, 0, true});
   Layer* second = graph.AddOutput(x, {1, 0, true});
@@ -97,7 +98,9 @@ TEST_F(RewriteTest, TensorsKnowTheOutputsThatReadThem) {
   EXPECT_THAT(GetOutputLayerUsers(*relu->GetOutput()), ElementsAre());
 }
 
-TEST_F(RewriteTest, OnlyResultsAreAlwaysSeenAsPictures) {
+// GetResolvedType only changes shapes that don't have four axes. The result of a layer gets four,
+// and the extents of an input go through the given function.
+TEST_F(RewriteTest, ResolvesTheTypesOfInputsAndResultsDifferently) {
   const auto reverse = [](const Dimensions& dims) { return Dimensions{dims[1], dims[0]}; };
   const Shape matrix(DataType::Float32, {2, 3});
   const Tensor* input = context.CreateInput(matrix, {});
@@ -107,21 +110,23 @@ TEST_F(RewriteTest, OnlyResultsAreAlwaysSeenAsPictures) {
   EXPECT_EQ(x->GetResolvedType(reverse), shape);
 }
 
-TEST(IsChannelwise, OneValueOrOneAChannel) {
+TEST(IsChannelwise, AcceptsOneValueOrOneForEachChannel) {
   EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1, 1, 1, 16}));
   EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1}));
   EXPECT_FALSE(IsChannelwise({1, 8, 8, 16}, {8}));
   EXPECT_FALSE(IsChannelwise({1, 8, 8, kDynamic}, {1}));
 }
 
-TEST_F(RewriteTest, ComplementPadding) {
+// Each side of the complement is the size of the filter less 1, less the padding.
+TEST_F(RewriteTest, FindsThePaddingOfTheEquivalentTransposedConvolution) {
   Tensor* filter = context.CreateTensor({DataType::Float32, {4, 3, 5, 4}});
   const auto* conv = builder.Create<Conv2DLayer>(shape, {x, filter}, NNSize{1, 1},
                                                  NNPadding{0, 1, 2, 3}, NNSize{1, 1});
   EXPECT_EQ(GetComplementPadding(*conv), (NNPadding{2, 3, 0, 1}));
 }
 
-TEST_F(RewriteTest, AxesIn4D) {
+// A tensor with fewer than four axes gets new ones in front.
+TEST_F(RewriteTest, FindsTheAxesOfATensorInItsViewWithFourAxes) {
   const struct {
     std::vector<int32_t> axes;
     uint32_t rank;
@@ -135,7 +140,8 @@ TEST_F(RewriteTest, AxesIn4D) {
   }
 }
 
-TEST_F(RewriteTest, MissingBiasFitsTheQuantisation) {
+// The scale of a bias is that of the input times that of the weights.
+TEST_F(RewriteTest, ABiasThatIsLeftOutGetsTheRightScale) {
   const std::vector<float> scales{0.25f, 0.5f};
   Tensor* input = context.CreateTensor({DataType::UInt8Asymmetric, {1, 4}, 0.5f});
   Tensor* weights = context.CreateTensor({DataType::Int8Symmetric, {2, 4}, QuantInfo(scales, {})});
@@ -150,8 +156,8 @@ TEST_F(RewriteTest, MissingBiasFitsTheQuantisation) {
 
   layer->GetInput(2)->shape.quant = QuantInfo(0.126f);
   EXPECT_FALSE(IsBiasScaleExact(*layer));
-  Tensor* open = context.CreateTensor({DataType::UInt8Asymmetric, {1, kDynamic}});
-  EXPECT_EQ(builder.Create<FullyConnectedLayer>(open->shape, {input, weights}), nullptr);
+  Tensor* dynamicInput = context.CreateTensor({DataType::UInt8Asymmetric, {1, kDynamic}});
+  EXPECT_EQ(builder.Create<FullyConnectedLayer>(dynamicInput->shape, {input, weights}), nullptr);
 }
 
 }  // namespace

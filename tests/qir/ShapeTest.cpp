@@ -16,7 +16,9 @@ TEST(DataType, NamesAreParsedWithoutTheirSuffix) {
   EXPECT_EQ(ParseDataType("Int8-Symmetric"), DataType::Invalid);
 }
 
-TEST(Dimensions, NhwcViewSkipsDepth) {
+// Dimensions::W names the width of an image and of a volume, a number just the position of an
+// extent.
+TEST(Dimensions, CanBeReadByTheNameOfTheAxis) {
   const Dimensions volume{1, 2, 3, 4, 5};
   EXPECT_EQ(volume[Dimensions::W], 4u);
   EXPECT_EQ(volume[2], 3u);
@@ -24,7 +26,9 @@ TEST(Dimensions, NhwcViewSkipsDepth) {
   EXPECT_EQ((Dimensions{1, 2, 3, 4}[Dimensions::W]), 3u);
 }
 
-TEST(Dimensions, NormalizeTo4D) {
+// Missing axes are added, and the first ones merged. std::nullopt: a dynamic extent can't be
+// merged.
+TEST(Dimensions, CanBeBroughtToFourAxes) {
   const struct {
     Dimensions in;
     std::optional<Dimensions> out;
@@ -39,7 +43,8 @@ TEST(Dimensions, NormalizeTo4D) {
   EXPECT_DEATH(NormalizeTo4D({D, 2, 4, 5, 6}), "supports only 1D~4D. Got : 5");
 }
 
-TEST(Dimensions, BroadcastMultiples) {
+// How often the second operand repeats along each axis of the first.
+TEST(Dimensions, FindsTheBroadcastMultiples) {
   EXPECT_EQ(GetBroadcastMultiples({2, 3, 4}, {3, 1}), (Dimensions{2, 1, 4}));
   EXPECT_EQ(GetBroadcastMultiples({3, 4}, {2, 3, 4}), std::nullopt);
   EXPECT_EQ(GetBroadcastMultiples({D, 4}, {D, 4}), (Dimensions{1, 1}));
@@ -47,13 +52,14 @@ TEST(Dimensions, BroadcastMultiples) {
   EXPECT_EQ(GetBroadcastMultiples({D, 4}, {1, 4}), std::nullopt);
 }
 
-TEST(Dimensions, StridedOffset) {
-  // Rows of three elements lie four apart, pictures of two rows ten.
+// ComputeStridedOffset returns where an element lies in a padded layout.
+TEST(Dimensions, ComputesTheOffsetOfAnElementFromStrides) {
+  // Images have two rows of three elements. Rows begin 4 elements apart, images 10.
   EXPECT_EQ(ComputeStridedOffset({3, 2, 5}, 2 + 3 * (1 + 2 * 4), {1, 4, 10}), 2u + 4 + 40);
   EXPECT_EQ(ComputeStridedOffset({3, 2, 5}, 2 + 3 * (1 + 2 * 4), {1, 4, 0}), 2u + 4);
 }
 
-TEST(Shape, ByteSizeDoesNotWrap) {
+TEST(Shape, OnlyTheByteSizeOf64BitsIsRightForLargeShapes) {
   const Shape large(DataType::Int8, {65536, 65536});
   EXPECT_EQ(large.GetByteSize(), 0u);
   EXPECT_EQ(large.GetByteSize64(), uint64_t{1} << 32);
@@ -61,7 +67,9 @@ TEST(Shape, ByteSizeDoesNotWrap) {
   EXPECT_EQ(Shape(DataType::Int8, {D - 1, D - 1, D - 1}).GetByteSize64(), std::nullopt);
 }
 
-TEST(QuantInfo, CopiesAreIndependentAndCollapseEqualChannels) {
+// Equal scales for all channels become one scale, which a copy holds itself. Different ones are
+// shared.
+TEST(QuantInfo, ACopyHoldsOneScaleForEqualChannels) {
   std::vector<float> scales{0.5f, 0.5f, 0.5f};
   auto source =
       std::make_unique<Shape>(DataType::Int8Symmetric, Dimensions{3}, QuantInfo(scales, {}));
@@ -76,7 +84,7 @@ TEST(QuantInfo, CopiesAreIndependentAndCollapseEqualChannels) {
   EXPECT_THAT(channels.ForChannels(1, 2).GetScales(), testing::ElementsAre(0.25f, 2.0f));
 }
 
-TEST(Shape, ComparesQuantisationWithTolerance) {
+TEST(Shape, ScalesThatAreNearlyTheSameCountAsEqual) {
   const Shape a(DataType::Int8Asymmetric, {4}, 1.0f), b(DataType::Int8Asymmetric, {4}, 1.0000004f),
       c(DataType::Int8Asymmetric, {4}, 1.00001f), f(DataType::Float32, {4}, 3.0f);
   EXPECT_EQ(a, b);
@@ -86,7 +94,7 @@ TEST(Shape, ComparesQuantisationWithTolerance) {
   EXPECT_FALSE(HasSameQuantization(a, {a.type, {1}, a.GetScale(), a.GetZeroPoint() + 1}));
 }
 
-TEST(Parameters, Text) {
+TEST(Parameters, ArePrintedWithTheNamesOfTheirFields) {
   EXPECT_EQ(fmt::format("{}", NNSize{3, 2}), "(W:3, H:2)");
   EXPECT_EQ(fmt::format("{}", NNPadding{1, 2, 3, 4}), "(T:1, R:2, B:3, L:4)");
   EXPECT_EQ(fmt::format("{}", NNPadding3D{1, 2, 3, 4, 5, 6}),

@@ -1,6 +1,7 @@
 #include "tests/runtime/RuntimeFixture.h"
 
-// Where devices work, and what happens to memory that is too short.
+// How a runtime binds the caller's memory to inputs and outputs of a network. A device works in
+// that memory itself where it can, else in a buffer of its own, which the runtime copies.
 
 namespace quiren::test {
 namespace {
@@ -9,12 +10,12 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// Remembers where it worked: the output first.
+// A device that remembers the addresses of the first output and the first input that it worked on.
 struct SpyDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override {
-    const auto operands = GetOperands(result);
+    const auto operands = GetOperands(result);  // outputs come first
     addresses.assign(operands.begin(), operands.begin() + 2);
     return TestDevice::Execute(result, options, qos);
   }
@@ -28,26 +29,27 @@ class BindingTest : public RuntimeTest {
     TestDevice::Register<SpyDevice>(TargetId::QVM);
     SpyDevice::addresses.clear();
   }
-  const void* WhereOutputWas() { return SpyDevice::addresses.at(0); }
-  const void* WhereInputWas() { return SpyDevice::addresses.at(1); }
+  const void* GetOutputAddress() { return SpyDevice::addresses.at(0); }
+  const void* GetInputAddress() { return SpyDevice::addresses.at(1); }
 };
 
-TEST_F(BindingTest, DevicesWorkInMemoryThatHoldsTheWholeBuffer) {
+// The buffers have room for 8 elements, although the network has only 4.
+TEST_F(BindingTest, ADeviceWorksInMemoryThatIsAsLargeAsItsBuffer) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{.link = 0, .bufferSize = 32}}, {{.link = 0, .bufferSize = 32}});
   Load(network);
   for (const size_t size : {4, 8, 4, 9}) {
     Vector input(size, 7), output(size, -1);
     ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
-    EXPECT_EQ(WhereInputWas() == input.data(), size >= 8) << size;
-    EXPECT_EQ(WhereOutputWas() == output.data(), size >= 8) << size;
+    EXPECT_EQ(GetInputAddress() == input.data(), size >= 8) << size;
+    EXPECT_EQ(GetOutputAddress() == output.data(), size >= 8) << size;
     EXPECT_EQ(output[3], 7) << size;
     EXPECT_EQ(output.back(), size == 4 ? 7 : -1) << size;
   }
 }
 
-// What works in the memory of one would leave the other as it was.
-TEST_F(BindingTest, OutputsWithOneBufferAreCopied) {
+// If the device worked in the memory for one of the outputs, the other one would get no result.
+TEST_F(BindingTest, OutputsThatShareABufferAreCopied) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
   auto& outputs = (*network).GetFirstGraph().mIOMap.mOutputMap.mData;
@@ -59,13 +61,14 @@ TEST_F(BindingTest, OutputsWithOneBufferAreCopied) {
   ASSERT_TRUE(runtime->Inference());
   EXPECT_EQ(first, input);
   EXPECT_EQ(second, input);
-  EXPECT_EQ(WhereInputWas(), input.data());
-  EXPECT_NE(WhereOutputWas(), first.data());
-  EXPECT_NE(WhereOutputWas(), second.data());
+  EXPECT_EQ(GetInputAddress(), input.data());
+  EXPECT_NE(GetOutputAddress(), first.data());
+  EXPECT_NE(GetOutputAddress(), second.data());
 }
 
-// Both devices work in one block; the caller gets a copy of it.
-TEST_F(BindingTest, AnOutputThatOthersReadStaysWhereTheyFindIt) {
+// Output 1 of the network is also what its second result reads. Both devices work in the same
+// buffer, and the caller gets a copy.
+TEST_F(BindingTest, AnOutputThatAnotherResultReadsIsCopied) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{Transit(1)}});
   network.Add(TargetId::NEON, {{Transit(1)}}, {{0}}, {{1, 1, 1, 1}});
@@ -73,62 +76,65 @@ TEST_F(BindingTest, AnOutputThatOthersReadStaysWhereTheyFindIt) {
   graph.mIOMap.mOutputMap.mData.push_back(
       graph.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap.at(Transit(1)));
   Load(network);
-  EXPECT_TRUE(runtime->WorksInPlace(false, 0, 16));
-  EXPECT_FALSE(runtime->WorksInPlace(false, 0, 15));
-  EXPECT_FALSE(runtime->WorksInPlace(false, 1, 16));
+  EXPECT_TRUE(runtime->WorksInPlace(/*isInput=*/false, 0, 16));
+  EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, 0, 15));
+  EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, 1, 16));
   const Vector input = {1, 2, 3, 4};
-  Vector last(4), passedOn(4);
+  Vector last(4), intermediate(4);
   ASSERT_TRUE(BindInput(0, input) && runtime->Inference());
-  const void* const place = WhereOutputWas();
-  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, last) && BindOutput(1, passedOn));
+  const void* const bufferAddress = GetOutputAddress();
+  ASSERT_TRUE(BindInput(0, input) && BindOutput(0, last) && BindOutput(1, intermediate));
   ASSERT_TRUE(runtime->Inference());
-  EXPECT_EQ(WhereOutputWas(), place);
-  EXPECT_EQ(passedOn, input);
+  EXPECT_EQ(GetOutputAddress(), bufferAddress);
+  EXPECT_EQ(intermediate, input);
   EXPECT_THAT(last, ElementsAre(2, 3, 4, 5));
 }
 
-// Not every processor reads numbers at odd addresses.
-TEST_F(BindingTest, DevicesWorkInAlignedMemory) {
+// Not every CPU can read a number whose address isn't a multiple of its size.
+TEST_F(BindingTest, ADeviceNeverWorksInUnalignedMemory) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
   Load(network);
-  std::array<uint8_t, 40> memory = {};
-  memory[2] = 7;
-  ASSERT_TRUE(runtime->SetInferenceInput(0, &memory[2], 16));
-  ASSERT_TRUE(runtime->SetInferenceOutput(0, &memory[22], 16) && runtime->Inference());
-  EXPECT_NE(WhereInputWas(), &memory[2]);
-  EXPECT_EQ(memory[22], 7);
+  alignas(int32_t) std::array<uint8_t, 40> memory = {};
+  uint8_t* const input = &memory[2];
+  uint8_t* const output = &memory[22];
+  *input = 7;
+  ASSERT_TRUE(runtime->SetInferenceInput(0, input, 16));
+  ASSERT_TRUE(runtime->SetInferenceOutput(0, output, 16) && runtime->Inference());
+  EXPECT_NE(GetInputAddress(), input);
+  EXPECT_EQ(*output, 7);
 }
 
-TEST_F(BindingTest, MemoryOfAnEarlierRunIsLeftAlone) {
+TEST_F(BindingTest, MemoryIsBoundForOneInferenceOnly) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
   Load(network);
   const Vector input = {1, 2, 3, 4};
   Vector output(4);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
-  EXPECT_EQ(WhereOutputWas(), output.data());
+  EXPECT_EQ(GetOutputAddress(), output.data());
   ASSERT_TRUE(runtime->Inference());
-  EXPECT_NE(WhereOutputWas(), output.data());
-  EXPECT_NE(WhereInputWas(), input.data());
+  EXPECT_NE(GetOutputAddress(), output.data());
+  EXPECT_NE(GetInputAddress(), input.data());
 }
 
-// Results may write into others, and the addresses of constants stay in the code.
-TEST_F(BindingTest, OnlyBuffersForInputsAndOutputsAreTheCallersMemory) {
+// The caller's memory can't replace a static buffer, whose address stays in the code, or a
+// temporary one, which the device may write into.
+TEST_F(BindingTest, OnlyBuffersForInputsAndOutputsAreReplacedByTheCallersMemory) {
   TestNetwork network;
   auto& buffers = network.Add(TargetId::QVM, {{0}}, {{0}}).mMemoryMap.mBufferMap;
-  buffers[0].bufferType = dla::BufferType::kStatic;
-  buffers[1].bufferType = dla::BufferType::kTemporary;
+  buffers[0].bufferType = dla::BufferType::kStatic;     // holds the output
+  buffers[1].bufferType = dla::BufferType::kTemporary;  // holds the input
   Load(network);
   const Vector input = {1, 2, 3, 4};
   Vector output(4);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
-  EXPECT_NE(WhereInputWas(), input.data());
-  EXPECT_NE(WhereOutputWas(), output.data());
+  EXPECT_NE(GetInputAddress(), input.data());
+  EXPECT_NE(GetOutputAddress(), output.data());
   EXPECT_EQ(output, input);
 }
 
-// Some devices have to ask their driver before a buffer can be other memory, and it may refuse.
+// A device whose buffers can't be replaced by other memory, as when its driver refuses.
 struct StuckDevice : TestDevice {
   struct Memory : HostDeviceMemoryManager {
     using HostDeviceMemoryManager::HostDeviceMemoryManager;
@@ -140,8 +146,8 @@ struct StuckDevice : TestDevice {
       : TestDevice(settings, std::make_unique<Memory>(settings)) {}
 };
 
-// Its buffer may still be the memory of the caller before.
-TEST_F(BindingTest, ADeviceThatCantChangeItsMemoryGetsNone) {
+// The device's buffer may still be memory that was bound for an earlier inference.
+TEST_F(BindingTest, BindingFailsIfTheDeviceCantChangeItsBuffer) {
   TestDevice::Register<StuckDevice>(TargetId::QVM);
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
@@ -174,8 +180,8 @@ TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Output #0 of 16 bytes was given 12"));
 }
 
-// The caller may release it at once.
-TEST_F(BindingTest, MemoryOfARunThatNeverCameIsLeftAlone) {
+// After PopFrame, the caller may release the memory.
+TEST_F(BindingTest, PopFrameForgetsTheMemoryThatWasBound) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
   Load(network);
@@ -187,15 +193,17 @@ TEST_F(BindingTest, MemoryOfARunThatNeverCameIsLeftAlone) {
   EXPECT_NE(SpyDevice::addresses[0], released.data());
 }
 
-// A layout of 2 x 2 pixels with one channel, padded to two.
-TEST_F(BindingTest, SuppressedConversionMovesThePaddedLayout) {
+// Without conversions, the caller's memory has the same padded layout as the device's: here 2 x 2
+// pixels with room for two channels, of which one is used.
+TEST_F(BindingTest, WithoutConversionsTheCallerHandlesThePaddedLayout) {
   TestNetwork network;
   const TestNetwork::Operand operand = {.link = 0, .dims = {1, 2, 2, 1}, .bufferSize = 32};
   dla::CompiledResult& result = network.Add(TargetId::QVM, {operand}, {operand});
   for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
     if (object.objDataType == qir::DataType::Int32) object.pitch.mStrides = {2, 4, 8};
   }
-  (*network).mHeader.SetFlags({1, 1, 256});
+  (*network).mHeader.SetFlags(
+      {.suppressInputConversion = 1, .suppressOutputConversion = 1, .scratchKilobytes = 256});
   Load(network);
   EXPECT_EQ(runtime->GetSettings().networkScratchBytes, 256u * 1024);
 
@@ -210,15 +218,16 @@ TEST_F(BindingTest, SuppressedConversionMovesThePaddedLayout) {
   }
 }
 
-// The device only has its own buffer, and the network reads the input again next time.
-TEST_F(BindingTest, AnImmediateInputStaysForTheNextRun) {
+// The runtime copies an immediate input at once, so the caller may release its memory.
+TEST_F(BindingTest, AnImmediateInputStaysForLaterInferences) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
   Load(network);
   {
     const Vector state = {5, 6, 7, 8};
     EXPECT_FALSE(runtime->HoldsState(0));
-    ASSERT_TRUE(runtime->SetInferenceInput(0, state.data(), 16, nullptr, true));
+    ASSERT_TRUE(runtime->SetInferenceInput(0, state.data(), 16, /*descriptor=*/nullptr,
+                                           /*immediate=*/true));
   }
   EXPECT_TRUE(runtime->HoldsState(0));
   for (int i = 0; i < 2; ++i) {

@@ -16,10 +16,12 @@ class HostDeviceMemoryManagerTest : public testing::Test {
   HostDeviceMemoryManager manager{nullptr};
 };
 
-TEST_F(HostDeviceMemoryManagerTest, ABufferIsTheCallersMemoryOrItsOwn) {
+// HintFrontendBuffer replaces a buffer's own memory by the caller's, until it is called without an
+// address.
+TEST_F(HostDeviceMemoryManagerTest, ABufferCanBeTheCallersMemory) {
   const uint64_t buffer = Allocate(8), empty = Allocate(0);
   EXPECT_NE(empty, dla::kNoHandle);
-  uint8_t* const own = manager.GetHostPtr(buffer);
+  uint8_t* const ownMemory = manager.GetHostPtr(buffer);
   uint8_t callers[8];
   EXPECT_TRUE(manager.HintFrontendBuffer(buffer, callers, nullptr, 8));
   EXPECT_EQ(manager.GetHostPtr(buffer), callers);
@@ -28,21 +30,23 @@ TEST_F(HostDeviceMemoryManagerTest, ABufferIsTheCallersMemoryOrItsOwn) {
   EXPECT_FALSE(manager.ReallocateBuffer(buffer, 9));
   EXPECT_EQ(manager.GetHostPtr(buffer), callers);
   EXPECT_TRUE(manager.HintFrontendBuffer(buffer, nullptr, nullptr, 8));
-  EXPECT_EQ(manager.GetHostPtr(buffer), own);
+  EXPECT_EQ(manager.GetHostPtr(buffer), ownMemory);
   EXPECT_NE(manager.GetHostPtr(buffer), manager.GetHostPtr(empty));
 }
 
 TEST_F(HostDeviceMemoryManagerTest, ABufferGrowsAndNeverShrinks) {
+  constexpr uint64_t kTooLarge = uint64_t{1} << 60;
   const uint64_t buffer = Allocate(8);
   ASSERT_TRUE(manager.ReallocateBuffer(buffer, 1 << 20));
   uint8_t* const grown = manager.GetHostPtr(buffer);
   grown[(1 << 20) - 1] = 1;
   EXPECT_TRUE(manager.ReallocateBuffer(buffer, 8));
-  EXPECT_FALSE(manager.ReallocateBuffer(buffer, uint64_t{1} << 60));
+  EXPECT_FALSE(manager.ReallocateBuffer(buffer, kTooLarge));
   EXPECT_EQ(manager.GetHostPtr(buffer), grown);
-  EXPECT_EQ(Allocate(uint64_t{1} << 60), dla::kNoHandle);
+  EXPECT_EQ(Allocate(kTooLarge), dla::kNoHandle);
 }
 
+// FinalizeAllocation gives all static buffers that were asked for their memory.
 TEST_F(HostDeviceMemoryManagerTest, StaticBuffersLieInOneBlock) {
   constexpr uint64_t kSize = 3 << 20;
   const uint64_t small = Allocate(1, dla::BufferType::kStatic);
@@ -50,14 +54,15 @@ TEST_F(HostDeviceMemoryManagerTest, StaticBuffersLieInOneBlock) {
   ASSERT_TRUE(manager.FinalizeAllocation());
   EXPECT_EQ(manager.GetHostPtr(large) - manager.GetHostPtr(small), alignof(std::max_align_t));
   EXPECT_EQ(manager.GetHostPtr(large)[kSize - 1]++, 0);
+
   Allocate(~uint64_t{0}, dla::BufferType::kStatic);
   Allocate(1, dla::BufferType::kStatic);
-  EXPECT_FALSE(manager.FinalizeAllocation()) << "all together they are too large";
-  EXPECT_TRUE(manager.FinalizeAllocation()) << "nobody waits any more";
+  EXPECT_FALSE(manager.FinalizeAllocation()) << "the two buffers together are too large";
+  EXPECT_TRUE(manager.FinalizeAllocation()) << "the failed buffers must be forgotten";
 }
 
 // One thread prepares results while others run them.
-TEST_F(HostDeviceMemoryManagerTest, StandsConcurrentUse) {
+TEST_F(HostDeviceMemoryManagerTest, SeveralThreadsCanUseItAtOnce) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([this, i] {

@@ -17,8 +17,9 @@ using testing::IsEmpty;
 
 using InferenceTest = RuntimeTest;
 
-// Lets a result end only when another one runs at the same time.
+// Where two results that run on different threads wait for each other.
 struct MeetingPoint {
+  // Returns whether a second thread comes within 20 seconds.
   bool Meet() {
     std::unique_lock lock(mutex);
     ++arrived;
@@ -28,9 +29,11 @@ struct MeetingPoint {
   std::mutex mutex;
   std::condition_variable condition;
   int arrived = 0;
-  std::set<std::pair<const dla::CompiledResult*, int32_t>> numbers;  // in profiles
+  // The results that ran, each with the number under which the profiler lists it.
+  std::set<std::pair<const dla::CompiledResult*, int32_t>> profiledResults;
 } meeting_point;
 
+// A device whose results end on a worker thread only if another one runs at the same time.
 struct MeetingDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
@@ -39,14 +42,15 @@ struct MeetingDevice : TestDevice {
     if (isWorker && !meeting_point.Meet()) return false;
     {
       const std::lock_guard lock(meeting_point.mutex);
-      meeting_point.numbers.insert({&result, util::Profiler::graph_index});
+      meeting_point.profiledResults.insert({&result, util::Profiler::graph_index});
     }
     return TestDevice::Execute(result, options, qos);
   }
   const std::thread::id caller = std::this_thread::get_id();
 };
 
-TEST_F(InferenceTest, RunsSideBySideWhatCanAndGivesTheSameAnswerAThousandTimes) {
+// The first two results of this network don't depend on each other, the third adds their outputs.
+TEST_F(InferenceTest, RunsIndependentResultsInParallelAThousandTimes) {
   TestDevice::Register<MeetingDevice>(TargetId::QVM);
   TestDevice::Register<MeetingDevice>(TargetId::GPU);
   TestNetwork network;
@@ -54,26 +58,29 @@ TEST_F(InferenceTest, RunsSideBySideWhatCanAndGivesTheSameAnswerAThousandTimes) 
   network.Add(TargetId::GPU, {{1}}, {{Transit(1)}});
   network.Add(TargetId::QVM, {{Transit(0)}, {Transit(1)}}, {{0}});
   Load(network);
-  size_t memory = 0;
+  size_t bytesInUse = 0;
   for (int i = 0; i < 1000; ++i) {
     const Vector a = {1, 2, 3, 4}, b = {10, 20, 30, i};
     Vector sum(4);
     ASSERT_TRUE(BindInput(0, a) && BindInput(1, b) && BindOutput(0, sum));
     ASSERT_TRUE(runtime->Inference());
     ASSERT_EQ(sum, (Vector{11, 22, 33, 4 + i}));
-    if (i == 10) memory = mallinfo2().uordblks;
+    if (i == 10) bytesInUse = mallinfo2().uordblks;
   }
   EXPECT_EQ(meeting_point.arrived, 2000);  // the third result ran on the caller's thread
-  EXPECT_EQ(mallinfo2().uordblks, memory);
-  std::set<std::pair<const dla::CompiledResult*, int32_t>> numbers;
+  EXPECT_EQ(mallinfo2().uordblks, bytesInUse)
+      << "no inference after the first ones may leak memory";
+
+  // The profiler numbers the results in their order.
+  std::set<std::pair<const dla::CompiledResult*, int32_t>> expected;
   for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
-    numbers.insert({result.get(), numbers.size()});
+    expected.insert({result.get(), expected.size()});
   }
-  EXPECT_EQ(meeting_point.numbers, numbers);
+  EXPECT_EQ(meeting_point.profiledResults, expected);
 }
 
-// A graph of results that each add up what earlier ones made. Every output of a result goes to one
-// reader or to the caller.
+// A random network and the data for its inputs. Each result adds an input of the network to outputs
+// of earlier results. Every output of a result goes to one later result or to the caller.
 struct RandomGraph {
   explicit RandomGraph(uint32_t seed) : random(seed) {
     const uint32_t results = 2 + random() % 12;
@@ -107,7 +114,7 @@ struct RandomGraph {
   std::vector<Vector> data;
 };
 
-TEST_F(InferenceTest, ParallelRunsOfRandomGraphsGiveWhatSequencesGive) {
+TEST_F(InferenceTest, RandomGraphsGiveTheSameInParallelAndInSequence) {
   for (uint32_t seed = 0; seed < 100; ++seed) {
     std::vector<Vector> expected;
     for (const char* mode : {"--no-parallel", "--parallel"}) {
@@ -126,7 +133,7 @@ TEST_F(InferenceTest, ParallelRunsOfRandomGraphsGiveWhatSequencesGive) {
   }
 }
 
-// Fails, or takes its time, when it is told to.
+// A device that fails, throws or takes 20 milliseconds when a test sets the flag for it.
 struct UnreliableDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
@@ -140,7 +147,7 @@ struct UnreliableDevice : TestDevice {
   static inline std::atomic<bool> fails = false, sleeps = false, throws = false;
 };
 
-TEST_F(InferenceTest, AFailureEndsTheRunAndNotTheRuntime) {
+TEST_F(InferenceTest, WorksAgainAfterAFailedInference) {
   constexpr char kType[] = "quiren::test::TestDevice";
   const struct {
     std::vector<std::string> options;
@@ -170,7 +177,8 @@ TEST_F(InferenceTest, AFailureEndsTheRunAndNotTheRuntime) {
   }
 }
 
-TEST_F(InferenceTest, StopsWhenItsTimeIsUp) {
+// Each of the three results takes 20 milliseconds.
+TEST_F(InferenceTest, StopsAtItsTimeLimit) {
   TestDevice::Register<UnreliableDevice>(TargetId::GPU);
   UnreliableDevice::sleeps = true;
   for (const char* mode : {"--no-parallel", "--parallel"}) {
@@ -178,9 +186,9 @@ TEST_F(InferenceTest, StopsWhenItsTimeIsUp) {
     TestNetwork network;
     for (uint32_t i = 0; i < 3; ++i) network.Add(TargetId::GPU, {{Transit(i)}}, {{Transit(i + 1)}});
     Load(network, {mode});
-    EXPECT_TRUE(runtime->Inference(0, 1, &status));
+    EXPECT_TRUE(runtime->Inference(/*timeoutMs=*/0, /*loopTimeoutMs=*/1, &status));
     EXPECT_EQ(UnreliableDevice::executions, 3);
-    EXPECT_FALSE(runtime->Inference(10, 0, &status));
+    EXPECT_FALSE(runtime->Inference(/*timeoutMs=*/10, /*loopTimeoutMs=*/0, &status));
     EXPECT_EQ(UnreliableDevice::executions, 4);
     EXPECT_EQ(status, kStatusTimeout);
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre(testing::StartsWith("ERROR: Inference timeout")));
@@ -188,7 +196,8 @@ TEST_F(InferenceTest, StopsWhenItsTimeIsUp) {
   UnreliableDevice::sleeps = false;
 }
 
-// Runs the network's second graph on its own operands, three times.
+// A device that copies its input to its output, and then runs the network's second graph on that
+// output three times.
 struct ControlDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
@@ -207,6 +216,7 @@ struct ControlDevice : TestDevice {
   }
 };
 
+// The second graph doubles its input, so three runs multiply by 8.
 TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
   TestDevice::Register<ControlDevice>(TargetId::QVM);
   TestDevice::Register<UnreliableDevice>(TargetId::GPU);
@@ -226,6 +236,7 @@ TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
   }
   UnreliableDevice::fails = false;
 
+  // After an exception, the memory of the interrupted inference must not be written any more.
   Vector forgotten(4), output(4);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, forgotten));
   UnreliableDevice::throws = true;
@@ -242,7 +253,7 @@ TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
                           "CompiledResult index = 0"));
 }
 
-// Takes any number of elements; writes as many as its input has.
+// A device for any number of elements. Its output has as many as its input, each larger by 1.
 struct DynamicDevice : TestDevice {
   using TestDevice::TestDevice;
   bool FitDynamicShape(dla::CompiledResult& result) override {
@@ -266,13 +277,13 @@ struct DynamicDevice : TestDevice {
   }
 };
 
-TEST_F(InferenceTest, OpenShapesComeWithTheInputs) {
+TEST_F(InferenceTest, DynamicShapesFollowFromThoseOfTheInputs) {
   TestDevice::Register<DynamicDevice>(TargetId::QVM);
   TestDevice::Register<DynamicDevice>(TargetId::GPU);
   TestNetwork network;
-  const qir::Dimensions open = {qir::kDynamic};
-  network.Add(TargetId::QVM, {{0, open}}, {{Transit(0), open}});
-  network.Add(TargetId::GPU, {{Transit(0), open}}, {{0, open}});
+  const qir::Dimensions dynamicShape = {qir::kDynamic};
+  network.Add(TargetId::QVM, {{0, dynamicShape}}, {{Transit(0), dynamicShape}});
+  network.Add(TargetId::GPU, {{Transit(0), dynamicShape}}, {{0, dynamicShape}});
   Load(network);
   EXPECT_FALSE(runtime->Inference());
   for (const uint32_t size : {3, 1000, 5}) {
@@ -293,16 +304,16 @@ TEST_F(InferenceTest, OpenShapesComeWithTheInputs) {
   }
 }
 
-// Stored networks can claim anything of the objects whose shapes they leave open.
-TEST_F(InferenceTest, OpenShapesNeverLeadPastTheirBuffers) {
+// A stored network may hold a buffer that is too small for an object with a dynamic shape.
+TEST_F(InferenceTest, ALargeDynamicShapeIsNotCopiedBeyondItsBuffer) {
   struct ForgetfulDevice : TestDevice {
     using TestDevice::TestDevice;
     bool FitDynamicShape(dla::CompiledResult&) override { return true; }
   };
   TestDevice::Register<ForgetfulDevice>(TargetId::QVM);
   TestNetwork network;
-  const TestNetwork::Operand open = {.link = 0, .dims = {qir::kDynamic}, .bufferSize = 16};
-  network.Add(TargetId::QVM, {open, {1}}, {open});
+  const TestNetwork::Operand dynamicShape = {.link = 0, .dims = {qir::kDynamic}, .bufferSize = 16};
+  network.Add(TargetId::QVM, {dynamicShape, {1}}, {dynamicShape});
   Load(network);
   EXPECT_FALSE(runtime->SetInferenceInputShape(1, {1000}));
   EXPECT_THAT(host::TakeLogTexts(),

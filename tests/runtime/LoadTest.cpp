@@ -10,9 +10,16 @@ using testing::IsEmpty;
 
 using LoadTest = RuntimeTest;
 
-// Says no in one of the ways that a device has.
+// A device that refuses a network at the step of loading that `refusal` names.
 struct RefusingDevice : TestDevice {
-  enum Refusal { kIncompatible, kNoMemory, kNoSections, kNoPreprocessing, kNoEnd, kNothing };
+  enum Refusal {
+    kIncompatible,
+    kNoMemory,
+    kUnreadableSections,
+    kFailedPreprocessing,
+    kFailedFinish,
+    kNone
+  };
   struct NoMemory : HostDeviceMemoryManager {
     using HostDeviceMemoryManager::HostDeviceMemoryManager;
     uint64_t Allocate(uint64_t, dla::BufferType, dla::MemoryAffinity,
@@ -30,17 +37,17 @@ struct RefusingDevice : TestDevice {
   }
   std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override {
-    return refusal == kNoSections ? nullptr : TestDevice::DeserializeTargetData(sections);
+    return refusal == kUnreadableSections ? nullptr : TestDevice::DeserializeTargetData(sections);
   }
   bool PreprocessCompiledResult(dla::CompiledResult&) override {
-    return refusal != kNoPreprocessing;
+    return refusal != kFailedPreprocessing;
   }
-  bool FinishLoading() override { return refusal != kNoEnd; }
+  bool FinishLoading() override { return refusal != kFailedFinish; }
   mutable NoMemory noMemory_;
   static inline Refusal refusal;
 };
 
-TEST_F(LoadTest, SaysWhyANetworkCannotBeLoaded) {
+TEST_F(LoadTest, LogsWhyANetworkCannotBeLoaded) {
   TestDevice::Register<RefusingDevice>(TargetId::GPU);
   runtime = Runtime::CreateDefault();
   const auto expectFailure = [&](TestNetwork& network, std::vector<std::string> log) {
@@ -51,7 +58,8 @@ TEST_F(LoadTest, SaysWhyANetworkCannotBeLoaded) {
     EXPECT_FALSE(runtime->IsPrepared());
     EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
   };
-  const std::vector<std::string> reasons[] = {
+  // What is logged for each RefusingDevice::Refusal.
+  const std::vector<std::string> logs[] = {
       {"WARNING: GPU device cannot execute its CompiledResult due to its age"},
       {"ERROR: Fail to allocate buffer with size 16", "ERROR: Fail to allocate buffer on device",
        "WARNING: Fail to preprocess DLA: GPU"},
@@ -59,13 +67,13 @@ TEST_F(LoadTest, SaysWhyANetworkCannotBeLoaded) {
       {"WARNING: Fail to process target-specific data", "WARNING: Fail to preprocess DLA: GPU"},
       {"ERROR: GPU device can't take in the network's constants"},
   };
-  for (int i = 0; i < RefusingDevice::kNothing; ++i) {
+  for (int i = 0; i < RefusingDevice::kNone; ++i) {
     RefusingDevice::refusal = static_cast<RefusingDevice::Refusal>(i);
     TestNetwork network;
     network.Add(TargetId::GPU, {{0}}, {{0}});
-    expectFailure(network, reasons[i]);
+    expectFailure(network, logs[i]);
   }
-  RefusingDevice::refusal = RefusingDevice::kNothing;
+  RefusingDevice::refusal = RefusingDevice::kNone;
 
   TestNetwork unsupported, backwards, empty;
   unsupported.Add(TargetId::KIPU, {{0}}, {{0}});
@@ -87,13 +95,13 @@ TEST_F(LoadTest, SaysWhyANetworkCannotBeLoaded) {
                           "ERROR: The runtime has no network that is prepared",
                           "ERROR: The runtime has no network that is prepared"));
 
-  // And the runtime is none the worse for it.
+  // After all these failures, the runtime can still load a network.
   TestNetwork network;
   network.Add(TargetId::GPU, {{0}}, {{0}});
   EXPECT_TRUE(runtime->SetCompiledNetwork(network.Take()) && runtime->Prepare());
 }
 
-TEST_F(LoadTest, AStoredNetworkRunsWhenItsBytesAreGone) {
+TEST_F(LoadTest, ARestoredNetworkNoLongerNeedsTheBytesItWasReadFrom) {
   TestNetwork network;
   network.Add(TargetId::GPU, {{0}}, {{Transit(0)}}, {{1, 2, 3, 4}, {10, 10, 10, 10}});
   network.Add(TargetId::QVM, {{Transit(0)}}, {{0}}, {{1, 1, 1, 1}});
@@ -114,7 +122,8 @@ TEST_F(LoadTest, AStoredNetworkRunsWhenItsBytesAreGone) {
   EXPECT_FALSE(runtime->RestoreCompiledNetwork({}));
 }
 
-// Keeps constants in one place for several runtimes.
+// A device that can share constants with the device of a parent runtime. It remembers how many
+// constants it shares, and whose.
 struct SharingDevice : TestDevice {
   struct Manager : HostDeviceMemoryManager {
     using HostDeviceMemoryManager::HostDeviceMemoryManager;
@@ -131,7 +140,7 @@ struct SharingDevice : TestDevice {
       : TestDevice(settings, std::make_unique<Manager>(settings)) {}
 };
 
-TEST_F(LoadTest, ConstantsCanLieInAParentRuntime) {
+TEST_F(LoadTest, ARuntimeSharesConstantsWithItsParent) {
   TestDevice::Register<SharingDevice>(TargetId::GPU);
   TestNetwork first, second;
   first.Add(TargetId::GPU, {}, {{0}}, {{1, 2, 3, 4}});

@@ -8,15 +8,15 @@
 
 #include "tests/runtime/RuntimeFixture.h"
 
-// What an inference asks of the system. This program's own operator new and pthread_create stand in
-// front of those that the library would call.
+// How much memory and how many threads an inference takes from the system, and what happens when it
+// gets none. The library calls the operator new and the pthread_create that are defined here, which
+// count the calls and can refuse them.
 
 namespace {
 
 std::atomic<int> allocations, threads;
-std::atomic<bool> noThreads;
-// Whether threads that an inference starts get no memory.
-std::atomic<bool> noMemoryOnThreads;
+std::atomic<bool> noThreads;          // whether pthread_create fails
+std::atomic<bool> noMemoryOnThreads;  // whether operator new fails on all but the main thread
 const pthread_t mainThread = pthread_self();
 
 }  // namespace
@@ -47,7 +47,7 @@ namespace {
 
 class ResourcesTest : public RuntimeTest {
  protected:
-  // Two of its four results can run at the same time.
+  // Loads a network of four results. The second and the third can run at the same time.
   void LoadDiamond(const char* option) {
     TestNetwork network;
     network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});
@@ -65,7 +65,7 @@ class ResourcesTest : public RuntimeTest {
   Vector output_ = Vector(4);
 };
 
-TEST_F(ResourcesTest, AnInferenceNeedsNoMoreMemoryOrThreadsThanTheFirst) {
+TEST_F(ResourcesTest, OnlyTheFirstInferenceAllocatesMemoryOrStartsThreads) {
   for (const char* mode : {"--parallel", "--no-parallel"}) {
     threads = 0;
     LoadDiamond(mode);
@@ -78,7 +78,8 @@ TEST_F(ResourcesTest, AnInferenceNeedsNoMoreMemoryOrThreadsThanTheFirst) {
   }
 }
 
-TEST_F(ResourcesTest, WorkersReportWithoutMemory) {
+// The network has two chains of two results that can run at the same time.
+TEST_F(ResourcesTest, WorkerThreadsNeedNoNewMemory) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});
   network.Add(TargetId::GPU, {{Transit(0)}}, {{Transit(2)}});
@@ -92,7 +93,7 @@ TEST_F(ResourcesTest, WorkersReportWithoutMemory) {
   noMemoryOnThreads = false;
 }
 
-TEST_F(ResourcesTest, ResultsRunInSequenceWhenThereIsNoThread) {
+TEST_F(ResourcesTest, ResultsRunInSequenceIfNoThreadCanBeStarted) {
   noThreads = true;
   LoadDiamond("--parallel");
   RunOnce();

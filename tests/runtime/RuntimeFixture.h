@@ -14,6 +14,7 @@ namespace quiren::test {
 
 using Vector = std::vector<int32_t>;
 
+// A test of a runtime in which a TestDevice runs the results for QVM, NEON and GPU.
 class RuntimeTest : public testing::Test {
  protected:
   RuntimeTest() {
@@ -23,6 +24,7 @@ class RuntimeTest : public testing::Test {
     host::TakeLogTexts();
   }
 
+  // Creates a runtime with these command-line options, and prepares the network in it.
   void Load(TestNetwork& network, const std::vector<std::string>& options = {}) {
     std::vector<std::string> arguments = {"test"};
     arguments.insert(arguments.end(), options.begin(), options.end());
@@ -32,14 +34,14 @@ class RuntimeTest : public testing::Test {
   }
 
   bool BindInput(uint64_t index, const Vector& input) {
-    return runtime->SetInferenceInput(index, input.data(), 4 * input.size());
+    return runtime->SetInferenceInput(index, input.data(), input.size() * sizeof(input[0]));
   }
   bool BindOutput(uint64_t index, Vector& output) {
-    return runtime->SetInferenceOutput(index, output.data(), 4 * output.size());
+    return runtime->SetInferenceOutput(index, output.data(), output.size() * sizeof(output[0]));
   }
 
   std::unique_ptr<Runtime> runtime;
-  uint32_t status = 0;
+  uint32_t status = 0;  // of the last inference that a test has passed it to
 };
 
 }  // namespace quiren::test

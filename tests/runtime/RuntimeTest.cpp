@@ -11,7 +11,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Key;
 
-TEST_F(RuntimeTest, ReadsItsOptionsAndSkipsThoseOfOthers) {
+TEST_F(RuntimeTest, ReadsItsOwnOptionsAndSkipsOthers) {
   const struct {
     std::vector<std::string> arguments;
     bool parallel, cmodel, predictor;
@@ -32,7 +32,9 @@ TEST_F(RuntimeTest, ReadsItsOptionsAndSkipsThoseOfOthers) {
   EXPECT_EQ(Runtime::CreateFromOptions(wrong), nullptr);
 }
 
-TEST_F(RuntimeTest, MakesOneDeviceAKindWithTheHelpOfOthers) {
+// The device for the VPU works on an engine that it adds to the runtime, and needs the QVM's
+// device.
+TEST_F(RuntimeTest, CreatesOneDeviceOfEachKindAndThoseThatItNeeds) {
   RegisterDeviceFactory(TargetId::VPU, [](Runtime& runtime) {
     runtime.AddEngine(TargetId::KOLVEX_2_0, std::make_unique<HostDeviceMemoryManager>(nullptr));
     return runtime.GetOrCreateDevice(TargetId::QVM)
@@ -50,7 +52,8 @@ TEST_F(RuntimeTest, MakesOneDeviceAKindWithTheHelpOfOthers) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("WARNING: Cannot create device for KIPU"));
 }
 
-// Has a sub-command on each of two kinds of device; can answer before it is done.
+// A device whose results have two sub-commands, one for EDMA and one for ZUNA. It can return from
+// an inference with a fence before the outputs are there: the fence's `wait` fetches them.
 struct FencedDevice : TestDevice {
   using TestDevice::TestDevice;
   std::optional<std::vector<uint8_t>> GetSubCommandKinds(
@@ -78,7 +81,7 @@ struct FencedDevice : TestDevice {
   std::vector<IOBinding> outputs_;
 };
 
-TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
+TEST_F(RuntimeTest, SubCommandsGetTheQualityOfServiceOfTheirDevice) {
   TestDevice::Register<FencedDevice>(TargetId::GPU);
   FencedDevice::boosts.clear();
   TestNetwork network;
@@ -94,7 +97,9 @@ TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
 
   qos.SetBoostValue(60);
   ASSERT_TRUE(runtime->Inference());
-  // This one keeps its boost and its time; from the latter follows what is suggested.
+  // With a boost value of 101, the sub-command for ZUNA keeps its own boost value of 60, and the
+  // execution time of 300 that was measured. The time suggested for ZUNA is half of its execution
+  // time, so the sub-command's is 150.
   *qos.GetDeviceQoS(TargetId::ZUNA_3_0) = {
       .executionTime = 100, .suggestedTime = 50, .boostValue = 101};
   qos.GetDeviceQoS(TargetId::EDMA_3_0)->boostValue = 20;
@@ -102,7 +107,7 @@ TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
   EXPECT_THAT(FencedDevice::boosts, ElementsAre(60, 60, 20, 60));
   EXPECT_EQ(qos.subgraphs[0].subCommands[1].suggestedTime, 150u);
 
-  // Memory that is bound already serves the next run all the same.
+  // Memory that was bound before Prepare is still bound after it.
   const Vector input = {1, 2, 3, 4};
   Vector output(4);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Prepare());
@@ -112,7 +117,7 @@ TEST_F(RuntimeTest, SubCommandsFollowTheQualityOfServiceOfTheirDevice) {
   EXPECT_EQ(output, input);
 }
 
-TEST_F(RuntimeTest, AFencedInferenceFetchesItsOutputsLater) {
+TEST_F(RuntimeTest, AFencedInferenceFetchesItsOutputsWhenItsFenceIsWaitedFor) {
   TestDevice::Register<FencedDevice>(TargetId::GPU);
   TestNetwork single, chain;
   single.Add(TargetId::GPU, {{0}}, {{.link = 0, .bufferSize = 32}});
@@ -133,21 +138,22 @@ TEST_F(RuntimeTest, AFencedInferenceFetchesItsOutputsLater) {
   EXPECT_EQ(output, input);
 }
 
-TEST_F(RuntimeTest, WhoWaitsForItComesBeforeWhoJustHadIt) {
+// Without this order, a thread that runs one inference after another could keep all others waiting.
+TEST_F(RuntimeTest, AWaitingThreadGetsItBeforeTheThreadThatJustReleasedIt) {
   runtime = Runtime::CreateDefault();
   auto lock = runtime->Take();
-  std::atomic<bool> asks = false;
-  bool hadIt = false;
+  std::atomic<bool> isOtherWaiting = false;
+  bool hadOtherItsTurn = false;
   std::thread other([&] {
-    asks = true;
-    const auto turn = runtime->Take();
-    hadIt = true;
+    isOtherWaiting = true;
+    const auto otherLock = runtime->Take();
+    hadOtherItsTurn = true;
   });
-  while (!asks) std::this_thread::yield();
+  while (!isOtherWaiting) std::this_thread::yield();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   lock.unlock();
   lock = runtime->Take();
-  EXPECT_TRUE(hadIt);
+  EXPECT_TRUE(hadOtherItsTurn);
   lock.unlock();
   other.join();
 }

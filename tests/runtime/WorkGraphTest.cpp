@@ -9,6 +9,8 @@ namespace {
 
 using Link = WorkGraph::Link;
 
+// Returns for each work how many others it waits for, and whether it is inline ("i") or can run on
+// a worker thread beside others ("w"): "0w 0w 2i ".
 std::string Describe(size_t works, std::vector<Link> links) {
   const auto graph = WorkGraph::Build(works, links);
   if (!graph) return "refused";
@@ -19,7 +21,7 @@ std::string Describe(size_t works, std::vector<Link> links) {
   return text;
 }
 
-TEST(WorkGraph, CountsWhatAWorkWaitsForAndFindsWhatCanRunBesideOthers) {
+TEST(WorkGraph, FindsWhatAWorkWaitsForAndWhetherOthersCanRunBesideIt) {
   const struct {
     size_t works;
     std::vector<Link> links;
@@ -34,12 +36,12 @@ TEST(WorkGraph, CountsWhatAWorkWaitsForAndFindsWhatCanRunBesideOthers) {
       {2, {{1, 1}}, "refused"},
       {2, {{1, 0}}, "refused"},
       {2, {{0, 2}}, "refused"},
-      {32767, {}, "refused"},
+      {WorkGraph::kMaxWorks + 1, {}, "refused"},
   };
   for (const auto& [works, links, expected] : cases) EXPECT_EQ(Describe(works, links), expected);
 }
 
-// For each work, a bit for every one that it leads to.
+// Returns for each work the set of works that wait for it, directly or not, one bit for each.
 std::vector<uint32_t> FindLaterWorks(const WorkGraph& graph) {
   const auto& works = graph.GetWorks();
   std::vector<uint32_t> later(works.size());
@@ -49,6 +51,7 @@ std::vector<uint32_t> FindLaterWorks(const WorkGraph& graph) {
   return later;
 }
 
+// By definition, a work is inline if each of the others has to run before or after it.
 TEST(WorkGraph, AgreesWithTheDefinitionOnRandomGraphs) {
   std::mt19937 random(1);
   size_t inlineWorks = 0;
@@ -63,12 +66,12 @@ TEST(WorkGraph, AgreesWithTheDefinitionOnRandomGraphs) {
     ASSERT_TRUE(graph);
     const std::vector<uint32_t> later = FindLaterWorks(*graph);
     for (size_t i = 0; i < works; ++i) {
-      bool isAlone = true;
+      bool isOrderedWithAll = true;
       for (size_t j = 0; j < works; ++j) {
-        isAlone &= i == j || (later[std::min(i, j)] >> std::max(i, j) & 1);
+        isOrderedWithAll &= i == j || (later[std::min(i, j)] >> std::max(i, j) & 1);
       }
       const bool isInline = graph->GetWorks()[i].isInline;
-      EXPECT_EQ(isInline, isAlone) << round << " " << i;
+      EXPECT_EQ(isInline, isOrderedWithAll) << round << " " << i;
       inlineWorks += isInline;
     }
   }

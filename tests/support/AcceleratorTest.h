@@ -18,8 +18,9 @@
 
 namespace quiren::test {
 
-// Stored code may say that a result goes into an input, which can be the caller's memory, or into
-// code, which would run.
+// Expects `device` to refuse a compiled result whose output lies in a buffer of inputs, which can
+// be the caller's memory, or in a buffer of code, which would then run. A damaged stored network
+// can say so.
 inline void ExpectThatOnlyOutputsAreWritten(Device& device, dla::CompiledResult& result) {
   const uint64_t output = result.mIOOpndToTensorMap.mOutputMap.begin()->second[0].mId;
   dla::BufferType& type = result.mMemoryMap.GetBufferOfObject(output).bufferType;
@@ -32,8 +33,13 @@ inline void ExpectThatOnlyOutputsAreWritten(Device& device, dla::CompiledResult&
   EXPECT_TRUE(device.PreprocessCompiledResult(result));
 }
 
-// Graphs that one accelerator runs all of, from the compiler to the results. Compared with the
-// plain kernels.
+// A base for tests of an accelerator's backend and its device. The test adds layers to `graph`.
+// ExpectSameNumbers compiles and runs them, and compares the results with the plain kernels:
+//
+//   TEST_F(GPUTargetTest, Negates) {
+//     AddOutput(Add<qir::NegLayer>({AddInput({1, 4, 4, 8})}));
+//     ExpectSameNumbers();
+//   }
 class AcceleratorTest : public GraphTest {
  protected:
   using TargetId = compiler::TargetId;
@@ -41,7 +47,8 @@ class AcceleratorTest : public GraphTest {
 
   explicit AcceleratorTest(TargetId::Kind kind) : kind_(kind) {}
 
-  // Registers a backend on a machine with these devices.
+  // Calls `registerBackend` on a machine with these devices, which are written as in the machine's
+  // configuration: R"({"devices": {"GPU": {}}})".
   static void RegisterOn(const char* devices, void (*registerBackend)()) {
     const std::string path = testing::TempDir() + "devices-" + std::to_string(getpid()) + ".json";
     std::ofstream(path) << devices;
@@ -52,6 +59,8 @@ class AcceleratorTest : public GraphTest {
     std::remove(path.c_str());
   }
 
+  // Returns options for the accelerator alone. `arguments` are written as in a command line:
+  // "--opt=1".
   CompilerOptions MakeOptions(std::vector<std::string> arguments = {}) const {
     arguments.insert(arguments.begin(), "program");
     CompilerOptions options(*GlobalOptions().Parse(arguments));
@@ -59,6 +68,7 @@ class AcceleratorTest : public GraphTest {
     return options;
   }
 
+  // Compiles `graph` into `runtime`. Logs the reasons if the accelerator can't run all layers.
   compiler::CompileStatus Compile(std::vector<std::string> arguments = {}) {
     const CompilerOptions options = MakeOptions(std::move(arguments));
     const auto target = TargetRegistry::Get().CreateTarget(options, kind_);
@@ -74,6 +84,8 @@ class AcceleratorTest : public GraphTest {
     return status;
   }
 
+  // Returns what the backend has made of `graph`: a single result, since no other backend takes
+  // part.
   const dla::CompiledResult& GetResult() const {
     const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
     EXPECT_EQ(results.size(), 1u);
@@ -81,14 +93,15 @@ class AcceleratorTest : public GraphTest {
     return *results.front();
   }
 
-  // What the accelerator makes of the inputs.
+  // Returns the outputs that the accelerator computes from the example's inputs.
   std::vector<Values> Infer(const NetworkExample& example) {
     const auto values = example.Infer(*runtime);
     EXPECT_TRUE(values);
     return values.value_or(std::vector<Values>());
   }
 
-  // Compiles, runs, stores, restores and runs once more.
+  // Compiles and runs `graph`, then restores the stored network and runs that, too. Expects the
+  // numbers of the plain kernels both times.
   void ExpectSameNumbers(float tolerance = 1e-5f, std::vector<std::string> arguments = {}) {
     const NetworkExample example(graph);
     const auto check = [&] {
@@ -108,13 +121,14 @@ class AcceleratorTest : public GraphTest {
     check();
     for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
       Device& device = runtime->GetDevice(result->GetTargetKind());
-      // What code for the others writes, only they know.
+      // Devices with memory of their own aren't checked: only they know what their code writes.
       if (dynamic_cast<HostDeviceMemoryManager*>(&device.GetMemoryManager())) {
         ExpectThatOnlyOutputsAreWritten(device, *result);
       }
     }
   }
 
+  // Adds a convolution of class T, whose result has the extents `output`.
   template <typename T, typename... Parameters>
   qir::Tensor* AddConvolution(qir::Tensor* input, const qir::Dimensions& filter,
                               const qir::Dimensions& output, Parameters... parameters) {
@@ -122,7 +136,8 @@ class AcceleratorTest : public GraphTest {
                   {input, MakeFloats(filter), MakeFloats({output.Back()})}, parameters...);
   }
 
-  // Those that every accelerator takes, each an output of its own. The input is [4, 4, 6, 8].
+  // Adds layers that the GPU, the IMG and the KIPU all support. They read `x`, which must be
+  // [4, 4, 6, 8], and each result becomes an output.
   void AddCommonLayers(qir::Tensor* x) {
     using namespace qir;
     const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };

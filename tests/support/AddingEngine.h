@@ -6,9 +6,10 @@
 
 namespace quiren::test {
 
-// An accelerator for the results of a TestNetwork that go to the kernel driver: the object at the
-// first address in the code becomes the sum of all others, of four Int32 elements each. Takes the
-// place of the engines for as long as it lives.
+// A simulated engine for tests of the kernel driver. It runs the compiled results of a TestNetwork,
+// whose code is a list of addresses: the object at the first address becomes the sum of the objects
+// at all other addresses. Each object has four Int32 elements. As long as an AddingEngine exists,
+// it replaces the engines of ZUNA, EDMA and the VPU.
 class AddingEngine : public host::soc::Engine {
  public:
   AddingEngine() {
@@ -25,25 +26,28 @@ class AddingEngine : public host::soc::Engine {
  private:
   static constexpr host::soc::EngineType kTypes[] = {
       host::soc::EngineType::kZuna, host::soc::EngineType::kEdma, host::soc::EngineType::kVpu};
+  static constexpr int kElements = 4;
+
   struct Sum : host::soc::Job {
     explicit Sum(const host::soc::SubCommand& subCommand) : command(subCommand) {}
 
     State Run() override {
       const std::span<const uint8_t> code = command.buffers.back();
-      int32_t sum[4] = {};
+      int32_t sum[kElements] = {};
       uint8_t* output = nullptr;
-      for (size_t at = 0; at + sizeof(uint64_t) <= code.size(); at += sizeof(uint64_t)) {
+      for (size_t position = 0; position + sizeof(uint64_t) <= code.size();
+           position += sizeof(uint64_t)) {
         uint64_t address;
-        std::memcpy(&address, &code[at], sizeof(address));
+        std::memcpy(&address, &code[position], sizeof(address));
         uint8_t* object = command.memory.At(static_cast<uint32_t>(address), sizeof(sum));
-        if (!object || address >> 32) return State::kFailed;
-        if (at == 0) {
+        if (!object || address >> 32) return State::kFailed;  // engines have 32-bit addresses
+        if (position == 0) {
           output = object;
           continue;
         }
-        int32_t elements[4];
+        int32_t elements[kElements];
         std::memcpy(elements, object, sizeof(elements));
-        for (int i = 0; i < 4; ++i) sum[i] += elements[i];
+        for (int i = 0; i < kElements; ++i) sum[i] += elements[i];
       }
       if (!output) return State::kFailed;
       std::memcpy(output, sum, sizeof(sum));

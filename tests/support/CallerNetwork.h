@@ -10,22 +10,28 @@
 
 namespace quiren::test {
 
-// A small float CNN, as callers describe one.
+// A small convolutional network of floats, described through the C interface. Tests compare what
+// several targets compute from the same image:
+//
+//   const CallerNetwork network;
+//   EXPECT_THAT(network.Run("GPU"), Pointwise(FloatNear(1e-5f), network.Run("NEON")));
 class CallerNetwork {
  public:
-  // A relaxed one may be computed in half precision.
+  // `isRelaxed`: accelerators may compute the network in half precision.
   explicit CallerNetwork(bool isRelaxed = false) {
     QuirenModel_create(&model_);
     QuirenModel_relaxComputationFloat32toFloat16(model_, isRelaxed);
     const uint32_t image = AddTensor({1, 8, 8, 2});
     const uint32_t one = AddInt(1), two = AddInt(2), relu = AddInt(QUIREN_FUSED_RELU);
-    const uint32_t same = AddInt(QUIREN_PADDING_SAME), none = AddInt(QUIREN_FUSED_NONE);
+    const uint32_t samePadding = AddInt(QUIREN_PADDING_SAME);
+    const uint32_t noActivation = AddInt(QUIREN_FUSED_NONE);
     const uint32_t features = AddTensor({1, 8, 8, 5}), pooled = AddTensor({1, 4, 4, 5});
     const uint32_t logits = AddTensor({1, 10}), classes = AddTensor({1, 10});
-    Add(QUIREN_CONV_2D, {image, AddWeights({5, 3, 3, 2}), AddWeights({5}), same, one, one, relu},
-        features);
-    Add(QUIREN_MAX_POOL_2D, {features, same, two, two, two, two, none}, pooled);
-    Add(QUIREN_FULLY_CONNECTED, {pooled, AddWeights({10, 80}), AddWeights({10}), none}, logits);
+    Add(QUIREN_CONV_2D,
+        {image, AddWeights({5, 3, 3, 2}), AddWeights({5}), samePadding, one, one, relu}, features);
+    Add(QUIREN_MAX_POOL_2D, {features, samePadding, two, two, two, two, noActivation}, pooled);
+    Add(QUIREN_FULLY_CONNECTED, {pooled, AddWeights({10, 80}), AddWeights({10}), noActivation},
+        logits);
     const uint32_t beta = AddOperand(QUIREN_FLOAT32, {});
     const float value = 1;
     QuirenModel_setOperandValue(model_, beta, &value, sizeof(value));
@@ -37,7 +43,9 @@ class CallerNetwork {
 
   QuirenModel* GetModel() const { return model_; }
 
-  // On the one target that it may use. What is compiled also goes to `stored`.
+  // Compiles the network and returns what Compute does. `target` is the only target that may run
+  // it, named as in VYKNN_ADAPTER_CONFIG_TARGET. If it is empty, the compiler may choose. `stored`
+  // gets the compiled network.
   std::vector<float> Run(const char* target, std::vector<uint8_t>* stored = nullptr) const {
     CompilationPtr compilation;
     {
@@ -53,12 +61,14 @@ class CallerNetwork {
     return Compute(Restored(stored).compilation.get());
   }
 
+  // Returns the probabilities of ten classes for an image that is always the same.
   static std::vector<float> Compute(QuirenCompilation* compilation) {
     std::vector<float> classes;
     EXPECT_EQ(TryToCompute(compilation, classes), QUIREN_NO_ERROR);
     return classes;
   }
 
+  // Does the same, but returns the interface's result code, for tests that expect an error.
   static int TryToCompute(QuirenCompilation* compilation, std::vector<float>& classes) {
     QuirenExecution* execution = nullptr;
     std::vector<float> image(128);

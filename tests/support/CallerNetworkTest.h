@@ -13,10 +13,14 @@
 
 namespace quiren::test {
 
-// A caller's network on an accelerator: in this process, and in a second one that restores what the
-// first has stored.
+// A base for tests that run a CallerNetwork on an accelerator, first in this process, then in a
+// second one, which restores the network that the first one has stored. Each class has two tests:
+//
+//   TEST_F(GPUNetworkTest, GivesTheNumbersOfTheCpu) { ExpectNumbersOfTheCpu(); }
+//   TEST_F(GPUNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredNumbers(); }
 class CallerNetworkTest : public testing::Test {
  protected:
+  // `device` is the accelerator's name, both in the machine's configuration and as a target.
   CallerNetworkTest(const char* device, void (*registerBackend)())
       : device_(device), registerBackend_(registerBackend) {}
 
@@ -42,7 +46,7 @@ class CallerNetworkTest : public testing::Test {
     std::filesystem::remove_all(directory_);
   }
 
-  // Also runs the program again, with the tests called "AfterwardsToo".
+  // Compares the accelerator with the CPU, then runs the test "AfterwardsToo" in a second process.
   void ExpectNumbersOfTheCpu() const {
     const CallerNetwork network;
     const std::vector<float> expected = network.Run("NEON");
@@ -53,13 +57,14 @@ class CallerNetworkTest : public testing::Test {
     EXPECT_TRUE(PassInSecondProcess("*AfterwardsToo"));
   }
 
+  // Restores and runs the network in the second process.
   void ExpectStoredNumbers() const {
-    kept_.emplace(Read<uint8_t>("network"));
-    ExpectSame(CallerNetwork::Compute(kept_->compilation.get()), Read<float>("expected"));
+    restored_.emplace(Read<uint8_t>("network"));
+    ExpectSame(CallerNetwork::Compute(restored_->compilation.get()), Read<float>("expected"));
   }
 
  private:
-  // Where the second process finds what the first one leaves.
+  // The environment variable that tells the second process where the first one has left its files.
   static constexpr char kDirectory[] = "QUIREN_NETWORK_TEST_DIRECTORY";
 
   static void ExpectSame(const std::vector<float>& values, const std::vector<float>& expected) {
@@ -79,8 +84,9 @@ class CallerNetworkTest : public testing::Test {
   }
   std::string Path(const char* name) const { return directory_ + "/" + name; }
 
-  // Released at the very end of the process, when the accelerator's library may be leaving.
-  static inline std::optional<Restored> kept_;
+  // The restored network. It is static, and thus released at the very end of the process, when the
+  // accelerator's library may be unloaded already: that must work, too.
+  static inline std::optional<Restored> restored_;
 
   std::string device_;
   void (*registerBackend_)();

@@ -8,8 +8,9 @@
 
 namespace quiren::test {
 
-// Commands for one core that compute nothing, but read and write tensors as real ones do. Their
-// memory comes from the compiler's allocators.
+// A list of ZUNA commands for one core. They compute nothing, but read and write tensors as real
+// commands do, in memory that the compiler's allocators have chosen. Tests split such a list over
+// two cores, and Replay tells whether both cores still read the right data.
 //
 //   CommandList list;
 //   const uint64_t x = list.AddTensor(256, dla::ObjectKind::kInput);
@@ -20,12 +21,13 @@ class CommandList {
  public:
   // A tensor, or a part of it.
   struct View {
-    View(uint64_t tensor, uint32_t begin = 0, uint32_t length = 0)  // 0: all of it
+    View(uint64_t tensor, uint32_t begin = 0, uint32_t length = 0)  // length 0: the whole tensor
         : id(tensor), offset(begin), size(length) {}
     uint64_t id;
     uint32_t offset, size;
   };
 
+  // Returns the ID of a new tensor with `size` bytes.
   uint64_t AddTensor(uint32_t size, dla::ObjectKind kind = dla::ObjectKind::kTemporary) {
     tensors_.push_back({.kind = kind, .size = size, .dims = {size}});
     return kFirstId + tensors_.size() - 1;
@@ -33,8 +35,9 @@ class CommandList {
   void MakeOutput(uint64_t id) { tensors_[id - kFirstId].kind = dla::ObjectKind::kOutput; }
   uint32_t GetSize(uint64_t id) const { return tensors_[id - kFirstId].size; }
 
-  // Up to four operands, the second of them the weights. With weights of its own a second command
-  // works on what the first one computes.
+  // Adds a command with up to four operands, of which the second are the weights. If there are
+  // `secondWeights`, a second command follows in the same group: it applies them to what the first
+  // one computes, and writes the result.
   void Add(const std::vector<View>& operands, View result,
            std::optional<View> secondWeights = std::nullopt) {
     OrderGraph::Step& step = order_.AppendInSequence();
@@ -47,16 +50,18 @@ class CommandList {
     };
     constexpr Field kOperands[] = {Field::inputAddress, Field::filterAddress,
                                    Field::convolvedSecondAddress, Field::factorsAddress};
-    AddRecord(!secondWeights);
+    AddRecord(/*endsGroup=*/!secondWeights);
     for (size_t i = 0; i < operands.size(); ++i) add(kOperands[i], operands[i], false);
     add(Field::outputAddress, result, true);
     if (!secondWeights) return;
-    AddRecord(true);
-    accesses_[code.commands.size() - 2].pop_back();  // it only knows where the group's result goes
+    AddRecord(/*endsGroup=*/true);
+    // The first command has the address of the group's result, too, but doesn't write there.
+    accesses_[code.commands.size() - 2].pop_back();
     add(Field::filterAddress, *secondWeights, false);
     add(Field::outputAddress, result, true);
   }
 
+  // Ends the list and gives each tensor its memory.
   void PlaceTensors(uint32_t l1Size = 0,
                     compiler::BufferMappingMode mode = compiler::BufferMappingMode::kTiered) {
     code.commands.back().SetLowBits(Field::stops, 1);
@@ -68,7 +73,8 @@ class CommandList {
         {.options = options, .objects = objects, .schedule = order_, .mode = mode}));
   }
 
-  // What is wrong with the code for two cores, see CommandReplay.
+  // Returns what is wrong with this list after it was split over two cores, or an empty text. See
+  // CommandReplay.
   std::string Replay(const zuna::V1_X::multicore::TwoCoreCode& split) const {
     const std::vector<zuna1::CommandRecord> single = Load(code, map);
     std::vector<CommandReplay::Range> outputs;
@@ -87,6 +93,7 @@ class CommandList {
  private:
   using Field = zuna1::Field;
   static constexpr uint64_t kFirstId = 1000;
+  static constexpr uint32_t kPageSize = 0x1000, kCallerMemory = 0x80000000;
 
   void AddRecord(bool endsGroup) {
     zuna1::CommandRecord& command = code.commands.emplace_back();
@@ -95,16 +102,19 @@ class CommandList {
     accesses_.emplace_back();
   }
 
-  // Inputs and outputs are a caller's memory.
-  static uint32_t GetIOAddress(uint64_t id) { return 0x80000000 + (id - kFirstId) * 0x1000; }
+  // Returns the address of an input or output. These lie in the caller's memory, apart from the
+  // network's buffers.
+  static uint32_t GetIOAddress(uint64_t id) { return kCallerMemory + (id - kFirstId) * kPageSize; }
 
+  // Returns the commands of a core with the addresses that a device would give them.
   static std::vector<zuna1::CommandRecord> Load(zuna::V1_X::multicore::CoreCode core,
                                                 dla::MemoryMap memory) {
-    uint32_t end = 0x1000;  // a tensor that leaves its buffer comes to the next one's
+    // Buffers follow on each other, so that a tensor that lies outside its own meets the next one.
+    uint32_t address = kPageSize;
     for (dla::BufferRecord& buffer : memory.mBufferMap) {
       buffer.mapped = true;
-      buffer.handle = end;
-      end += (buffer.targetSize + 0xFFF) & ~0xFFFu;
+      buffer.handle = address;
+      address += (buffer.targetSize + kPageSize - 1) & ~(kPageSize - 1);
     }
     for (const dla::MemoryObject& object : memory.mObjectMap) {
       dla::BufferRecord& buffer = memory.mBufferMap[object.bufferIdx];
@@ -126,23 +136,24 @@ class CommandList {
   }();
 };
 
-// Branches, groups, weights that other commands compute, and slices of what is joined. Some tensors
-// are read much later.
+// Returns random commands. Among them are branches, groups, weights that other commands compute,
+// and tensors that several commands write slice by slice. Some tensors are read much later than
+// others.
 inline CommandList MakeRandomCommands(uint32_t seed, uint32_t count) {
   std::mt19937 random(seed);
   const auto pick = [&random](uint32_t low, uint32_t high) {
     return low + static_cast<uint32_t>(random() % (high - low + 1));
   };
   CommandList list;
-  const uint32_t reach = pick(1, 8);  // how far back most operands are
+  const uint32_t usualDistance = pick(1, 8);  // most operands are among so many last tensors
   const uint32_t joinsOneIn = pick(4, 30);
   const uint32_t weightsOneIn = pick(4, 60);
   std::vector<uint64_t> tensors = {list.AddTensor(1024, dla::ObjectKind::kInput)};
   std::vector<bool> isRead = {true};
-  std::vector<CommandList::View> slices;  // that are still to be written, the last one first
+  std::vector<CommandList::View> slices;  // of a tensor that isn't complete yet
   const auto pickOperand = [&]() -> CommandList::View {
-    const uint32_t back = pick(0, 19) == 0 ? tensors.size() : reach;
-    const size_t i = tensors.size() - pick(1, std::min<size_t>(back, tensors.size()));
+    const uint32_t maxDistance = pick(0, 19) == 0 ? tensors.size() : usualDistance;
+    const size_t i = tensors.size() - pick(1, std::min<size_t>(maxDistance, tensors.size()));
     isRead[i] = true;
     return tensors[i];
   };
@@ -153,6 +164,7 @@ inline CommandList MakeRandomCommands(uint32_t seed, uint32_t count) {
     std::optional<CommandList::View> secondWeights;
     if (pick(0, 5) == 0) secondWeights = pickOperand();
 
+    // Begin a tensor that is written in slices, or write the next slice, or a whole tensor.
     if (slices.empty() && pick(1, joinsOneIn) == 1) {
       const uint32_t parts = pick(2, 4), size = 256 * pick(1, 3);
       const uint64_t joined = list.AddTensor(parts * size);
@@ -171,6 +183,7 @@ inline CommandList MakeRandomCommands(uint32_t seed, uint32_t count) {
     }
     isRead.push_back(false);
   }
+  // Tensors that no command reads are the outputs.
   for (size_t i = 0; i < tensors.size(); ++i) {
     if (!isRead[i]) list.MakeOutput(tensors[i]);
   }

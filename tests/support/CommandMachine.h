@@ -12,15 +12,17 @@
 #include "qir/Graph.h"
 #include "qir/LayerQueries.h"
 
-// What commands of ZUNA 1.5 to 2.1 do to memory, as far as their views, extents and pitches tell.
+// A model of ZUNA 1.5 to 2.1 that shows whether commands read and write the right elements. It runs
+// the compiler's descriptions of commands (CommandInfo), before they are encoded. CommandProof.h
+// compares its results with those of the layers.
 //
-// Numbers are integers modulo a prime. Layers don't compute what they are named after but something
-// that tells all operands, positions and weights apart, so that one element from a wrong place
-// changes the result.
+// All numbers are integers modulo a prime. A layer doesn't compute its real function, but one that
+// depends on every operand, position and weight. So a single element from a wrong place changes the
+// result.
 
 namespace quiren::test {
 
-inline constexpr uint32_t kPrime = 65521;  // a product has 32 bits
+inline constexpr uint32_t kPrime = 65521;  // small enough for products of 32 bits
 
 using Extents = std::array<uint32_t, 4>;  // NHWC
 
@@ -29,6 +31,7 @@ inline Extents ToExtents(const qir::Shape& shape) {
   return {dims[0], dims[1], dims[2], dims[3]};
 }
 
+// The elements of a tensor.
 struct Numbers {
   explicit Numbers(const Extents& extents = {})
       : dims(extents), data(size_t{dims[0]} * dims[1] * dims[2] * dims[3]) {}
@@ -56,14 +59,18 @@ struct Numbers {
   std::vector<uint32_t> data;
 };
 
+// Computes layers.
 class CommandMath {
  public:
-  // Convolutions whose weights stand for 1 and 0, whatever they are stored as.
+  // Convolutions that only copy their input. Each of their weights counts as 1 or 0, whatever scale
+  // it is stored with.
   std::unordered_set<const qir::Layer*> copies;
 
-  // The second operand of a layer for a picture with these extents, when it isn't a constant.
+  // Returns the second operand of a layer whose first one has these extents.
   using GetOperand = std::function<Numbers(const Extents& extents)>;
 
+  // Returns the result of `layer` for the first operand `x`. Asks `getOperand` for the second one,
+  // unless it is the constant of a convolution, a channel-wise layer or a PReLU.
   Numbers Compute(const qir::Layer& layer, Numbers x, const GetOperand& getOperand) const {
     if (const auto* convolution = layer.As<qir::ConvolutionBase>()) {
       return Convolve(*convolution, x, getOperand);
@@ -103,40 +110,46 @@ class CommandMath {
         number = (number * (number + 7) + uint32_t(layer.GetKind())) % kPrime;
       }
     }
-    return x;  // a copy
+    return x;  // other layers only copy
   }
 
+  // Returns the values of a constant without their zero point.
   static Numbers Read(const qir::Constant& constant) {
     const qir::Shape& shape = constant.shape;
-    // A filter without rows and columns.
+    // The filter of a fully connected layer has neither rows nor columns.
     Numbers result(shape.GetRank() == 2 ? Extents{shape[0], 1, 1, shape[1]} : ToExtents(shape));
     const uint32_t size = qir::GetDataTypeSize(shape.type);
     const int32_t zero = qir::IsAsymmetric(shape.type) ? shape.GetZeroPoint() : 0;
     for (size_t i = 0; i < result.data.size(); ++i) {
       int32_t value = 0;
       std::memcpy(&value, static_cast<const char*>(constant.data) + i * size, size);
-      const uint32_t bits = 32 - 8 * size;
+      const uint32_t unusedBits = 32 - 8 * size;
       const bool isSigned = qir::BaseType(shape.type) != qir::DataType::UInt8;
-      value = isSigned ? value << bits >> bits : value;
+      value = isSigned ? value << unusedBits >> unusedBits : value;
       result.data[i] = ((value - zero) % int32_t{kPrime} + int32_t{kPrime}) % kPrime;
     }
     return result;
   }
 
  private:
+  // A pixel of the input that lies under the window, and its place there: row `y` and column `x`,
+  // which is the window's pixel number `tap`.
   struct Window {
     uint32_t n, h, w, tap, y, x;
   };
+  // Moves a window over `x`, and returns a result with the rows and columns of `output`. Each of
+  // its elements is the sum of what `tap(pixel, channel)` returns for the pixels under the window.
   template <typename F>
-  static Numbers Slide(const Numbers& x, const Extents& picture, uint32_t channels, NNSize window,
+  static Numbers Slide(const Numbers& x, const Extents& output, uint32_t channels, NNSize window,
                        NNSize stride, NNSize dilation, const NNPadding& padding, F tap) {
-    Numbers sums({x.dims[0], picture[1], picture[2], channels});
+    Numbers sums({x.dims[0], output[1], output[2], channels});
     sums.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       uint64_t sum = 0;
       for (uint32_t i = 0; i < window.height; ++i) {
         for (uint32_t j = 0; j < window.width; ++j) {
           const uint32_t row = h * stride.height + i * dilation.height - padding.top;
           const uint32_t column = w * stride.width + j * dilation.width - padding.left;
+          // Padding adds nothing. Unsigned numbers below 0 are beyond the end, too.
           if (row >= x.dims[1] || column >= x.dims[2]) continue;
           sum += tap(Window{n, row, column, i * window.width + j, i, j}, c) % kPrime;
         }
@@ -185,8 +198,9 @@ class CommandMath {
     const auto* constant = binary ? nullptr : AsConstant(layer.GetInput(1));
     const Numbers y = constant ? Read(*constant) : getOperand(x.dims);
     x.ForEach([&](uint32_t& a, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
-      // A convolution before may have made channels that nobody wants.
-      // Nor has the second tensor all channels or pictures, where they are the same.
+      // A second tensor can have a single image or channel, which then goes for all of them. A
+      // constant can lack the last channels, if a convolution before has computed more than the
+      // layer has. No other layer reads those.
       const uint32_t b = binary ? y.At(y.dims[0] == 1 ? 0 : n, h, w, y.dims[3] == 1 ? 0 : c)
                          : c < y.data.size() ? y.data[c]
                                              : 0;
@@ -204,7 +218,8 @@ class CommandMath {
   }
 };
 
-// One flat memory. Commands find their tensors where `places` has them.
+// Runs commands on a flat memory. Before, the test calls Resize, and says in `places` where each
+// tensor lies.
 class CommandMachine {
  public:
   using CommandInfo = zuna::V1_X::ci::CommandInfo;
@@ -214,7 +229,7 @@ class CommandMachine {
   CommandMachine(const CommandInfoList& list, const CommandMath& commandMath)
       : commands(list), math(commandMath) {}
 
-  // In bytes; batch, row and column of a place in memory.
+  // How many bytes lie between neighbouring images, rows and columns.
   struct Steps {
     int64_t batch, row, column;
   };
@@ -224,7 +239,8 @@ class CommandMachine {
     for (uint32_t& number : memory_) number = random_() % kPrime;
   }
 
-  // Both bytes of a wide element hold its number, so that half of one is none.
+  // Each byte of an element holds the element's whole number. Load returns 1 if the bytes come from
+  // different elements, which makes the results wrong.
   uint32_t Load(uint64_t address, uint32_t size) const {
     return memory_[address] == memory_[address + size - 1] ? memory_[address] : 1;
   }
@@ -232,34 +248,36 @@ class CommandMachine {
     for (uint32_t i = 0; i < size; ++i) memory_[address + i] = number;
   }
 
+  // Runs the next command. Sets `problem` if it uses memory outside its tensors, or writes other
+  // extents than it computes.
   void Run(const CommandInfo& command) {
     const TensorView &first = command.input(), &second = command.second();
     const auto& [type, n, h, w, c] = command.inputShape;
     Extents extents{n, h, w, c};
-    // Such a read begins early, and the engine drops what isn't meant.
+    // A read that isn't aligned begins `invalidC` channels early, and the engine drops these.
     extents[3] -= first.invalidC;
     Numbers x = command.isFusedWithPrevious ? TakeFromChip(extents) : Read(first, extents);
 
     const auto run = [&](const qir::Layer& layer) {
-      x = math.Compute(layer, std::move(x), [&](const Extents& picture) {
+      x = math.Compute(layer, std::move(x), [&](const Extents& firstExtents) {
         if (layer.Is<qir::ConvolutionBase>()) {
           return Read(command.weight(), ToExtents(command.weight().tensor->shape));
         }
-        if (layer.Is<qir::ElementWiseBase>()) return Read(second, picture);
-        return Read(second, {1, 1, 1, picture[3]});
+        if (layer.Is<qir::ElementWiseBase>()) return Read(second, firstExtents);
+        return Read(second, {1, 1, 1, firstExtents[3]});
       });
     };
     if (const auto* group = command.layer->As<qir::CompositeLayer>()) {
       for (const qir::Layer& member : group->layers) run(member);
     } else if (command.layer->Is<qir::SpaceToDepthLayer>()) {
-      // The engine takes neighbouring columns as channels.
+      // The command takes neighbouring columns as channels of one pixel.
       const uint32_t block = command.outputShape.c / command.inputShape.c;
       x.dims = {n, h, w / block, c * block};
     } else {
       run(*command.layer);
     }
 
-    // It may count the channels that it drops.
+    // The extents of the result can include the dropped channels.
     const auto& result = command.outputShape;
     const uint32_t dropped = result.c == x.dims[3] ? 0 : first.invalidC;
     if (x.dims != Extents{result.n, result.h, result.w, result.c - dropped}) {
@@ -275,10 +293,10 @@ class CommandMachine {
   const CommandInfoList& commands;
   const CommandMath& math;
   struct Place {
-    uint64_t start, size;
+    uint64_t start, size;  // in bytes
   };
   std::map<const qir::Tensor*, Place> places;
-  std::string problem;  // the first that a command had
+  std::string problem;  // the first one that a command had
 
  private:
   static uint32_t GetSize(const TensorView& view) {
@@ -292,7 +310,7 @@ class CommandMachine {
   void Fail(const char* reason, const TensorView& view) {
     if (problem.empty()) problem = fmt::format("{}: %{}", reason, view.tensor->GetId());
   }
-  // Calls `visit(address)` unless that lies in the memory of another tensor, or nobody's.
+  // Calls `visit(address)` if `offset` lies in the memory of the view's tensor.
   template <typename F>
   void Access(const TensorView& view, int64_t offset, F visit) {
     const auto place = places.find(view.tensor);
@@ -318,7 +336,8 @@ class CommandMachine {
     return result;
   }
 
-  // Of the command before. More channels than it has made can be anything.
+  // Returns the result of the command before, which never went to memory. Channels that it hasn't
+  // made can hold anything.
   Numbers TakeFromChip(const Extents& extents) {
     Numbers result(extents);
     const bool isWhole = std::equal(extents.begin(), extents.end() - 1, onChip_.dims.begin());
@@ -338,12 +357,12 @@ class CommandMachine {
     const Steps steps = GetSteps(view);
     const int64_t start = commands.GetByteOffset(view);
     const uint32_t size = GetSize(view);
-    int64_t next = start;
+    int64_t denseOffset = start;
     x.ForEach([&](uint32_t number, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       const int64_t offset = start + n * steps.batch + h * steps.row + w * steps.column + c * size;
-      Access(view, command.writesDensely ? next : offset,
+      Access(view, command.writesDensely ? denseOffset : offset,
              [&](uint64_t address) { Store(address, size, number); });
-      next += size;
+      denseOffset += size;
     });
   }
 

@@ -10,7 +10,8 @@
 #include "tests/support/CommandText.h"
 #include "tests/support/ZunaGraph.h"
 
-// Whether the commands of a network compute what its layers do, after all passes over them.
+// Checks that the commands which the compiler makes of a network for ZUNA 1.5 to 2.1 compute the
+// same as the network's layers, after all passes. Tests use CommandNetwork, at the end.
 
 namespace quiren::test {
 namespace command_proof {
@@ -19,7 +20,7 @@ using namespace zuna::V1_X;      // NOLINT: what the compiler is made of
 using namespace zuna::V1_X::ci;  // NOLINT
 using qir::Tensor;
 
-// All tensors of a graph, computed layer by layer.
+// Computes all tensors of a graph layer by layer, with the made-up functions of CommandMath.
 class Reference {
  public:
   explicit Reference(const qir::Graph& graph) {
@@ -42,9 +43,9 @@ class Reference {
   Numbers Compute(const qir::Layer& layer) {
     Numbers x = values.at(layer.GetInput(0));
     Numbers result(ToExtents(layer.GetOutput()->shape));
-    // Puts a part where it belongs.
-    const auto place = [&](const qir::Tensor* part, const Extents& offset,
-                           const NNMultiplier& steps) {
+    // Copies a part into the result. `steps` counts rows in `width` and columns in `channel`.
+    const auto copyPart = [&](const qir::Tensor* part, const Extents& offset,
+                              const NNMultiplier& steps) {
       values.at(part).ForEach([&](uint32_t number, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
         result.At(offset[0] + n, offset[1] + h * steps.width, offset[2] + w * steps.channel,
                   offset[3] + c) = number;
@@ -60,15 +61,15 @@ class Reference {
     if (const auto* store = layer.As<qir::StoreLayer>()) {
       for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
         const NNTesseract& offset = store->offsets[i];
-        place(layer.GetInput(i), {offset.n, offset.h, offset.w, offset.c},
-              store->pitchMultipliers[i]);
+        copyPart(layer.GetInput(i), {offset.n, offset.h, offset.w, offset.c},
+                 store->pitchMultipliers[i]);
       }
       return result;
     }
     if (const auto* concat = layer.As<qir::ConcatLayer>()) {
       Extents offset{};
       for (const Tensor* part : layer.GetInputTensors()) {
-        place(part, offset, {});
+        copyPart(part, offset, {});
         offset[4 - part->shape.GetRank() + concat->axis] += part->shape[concat->axis];
       }
       return result;
@@ -95,7 +96,8 @@ class Reference {
     });
   }
 
-  // Each pixel puts its window on the result, `deconvRate` + 1 apart.
+  // Returns the result of a transposed convolution. Each input pixel adds its product with the
+  // filter to a window of the result, and neighbouring windows begin `deconvRate` + 1 pixels apart.
   static Numbers Transpose(const qir::TransposeConv2DVariant& layer, const Numbers& x) {
     const Numbers filter = CommandMath::Read(*AsConstant(layer.GetInput(1)));
     const Numbers bias = CommandMath::Read(*AsConstant(layer.GetInput(2)));
@@ -122,14 +124,15 @@ class Reference {
   }
 };
 
-// Memory that tensors hand on to each other: the first gap that is large enough.
+// Hands out memory. Each tensor gets the first gap that is large enough, so that tensors which
+// aren't needed at the same time share it.
 class Heap {
  public:
   uint64_t Take(uint64_t id, uint64_t bytes) {
     uint64_t start = 0;
     for (const auto& [other, block] : taken_) {
       if (start + bytes <= other) break;
-      start = std::max(start, (block.end + 15) / 16 * 16);
+      start = std::max(start, (block.end + kAlignment - 1) / kAlignment * kAlignment);
     }
     taken_[start] = {start + std::max<uint64_t>(bytes, 1), id};
     size = std::max(size, start + bytes);
@@ -142,13 +145,15 @@ class Heap {
   uint64_t size = 0;
 
  private:
+  static constexpr uint64_t kAlignment = 16;
   struct Block {
     uint64_t end, id;
   };
   std::map<uint64_t, Block> taken_;
 };
 
-// Gives memory to whatever the commands name. Results share it as far as the recorded steps allow.
+// Gives memory to each tensor that a command reads or writes. Temporary tensors share memory,
+// unless the recorded steps need them at the same time.
 inline void PlaceTensors(const RecordedCommands& recorded, CommandMachine& machine) {
   std::map<uint64_t, const Tensor*> tensors;
   for (const CommandInfo& command : machine.commands) {
@@ -185,7 +190,7 @@ inline void PlaceTensors(const RecordedCommands& recorded, CommandMachine& machi
   machine.Resize(heap.size);
 }
 
-// "%7 = ReLULayer %5 : 1x4x4x16"
+// Returns a line for each layer, such as "%7 = ReLULayer %5 : Float16 1x4x4x16".
 inline std::string ToText(const qir::Graph& graph) {
   std::string text;
   for (const qir::Layer& layer : graph) {
@@ -210,7 +215,9 @@ inline std::string ToText(const qir::Graph& graph) {
   return text;
 }
 
-// What a command reads and writes: "%7 at 0,0,0,8 in 4x4x16".
+// Returns the commands, then a line for each with the places where it reads and writes. In
+// "%7 at 0,0,0,8 in 4x4x16", tensor 7 has a pitch of 4 rows, 4 columns and 16 channels, and the
+// command begins at channel 8.
 inline std::string Describe(const CommandInfoList& commands) {
   std::string text = test::ToText(commands);
   for (const CommandInfo& command : commands) {
@@ -231,7 +238,7 @@ inline std::string Describe(const CommandInfoList& commands) {
 
 }  // namespace command_proof
 
-// A network for one generation, of layers that CommandMath knows.
+// A network for one generation of ZUNA. Prove() compiles it and checks the commands:
 //
 //   CommandNetwork network(qir::DataType::Int8Symmetric, compiler::TargetId::ZUNA_2_0);
 //   qir::Tensor* x = network.AddInput({1, 4, 4, 32});
@@ -245,8 +252,10 @@ class CommandNetwork : public ZunaGraph {
     questions = zuna::V1_X::MakeBufferQuestions(target, options);
   }
 
-  // Compiles the network and runs its commands. False when the accelerator would compute a result
-  // in another way, which has other numbers here.
+  // Compiles the network, runs its commands and compares their results with those of the layers.
+  // Returns false, without having compared anything, if the accelerator can't run a layer, or runs
+  // others in its place that don't only move data: these have other made-up functions, and thus
+  // other results.
   bool Prove() {
     using namespace command_proof;  // NOLINT
     const std::string layers = ToText(graph);
@@ -273,7 +282,7 @@ class CommandNetwork : public ZunaGraph {
     CommandMachine machine(commands, math);
     PlaceTensors(recorded, machine);
     for (const qir::Input* input : graph.inputs) {
-      if (!machine.places.contains(input)) continue;  // nobody reads it
+      if (!machine.places.contains(input)) continue;  // no command reads it
       VisitElements(*input, recorded, machine, reference.values.at(input),
                     [&](auto... element) { machine.Store(element...); });
     }
@@ -292,8 +301,8 @@ class CommandNetwork : public ZunaGraph {
     return true;
   }
 
-  bool fuses = true;         // layers into commands
-  bool bridgesEnds = false;  // lets convolutions read and write inputs and outputs
+  bool fuses = true;         // whether one command may run several layers
+  bool bridgesEnds = false;  // whether convolutions are added that copy inputs and outputs
 
  private:
   static bool MovesData(const qir::Layer& layer) {
@@ -301,7 +310,7 @@ class CommandNetwork : public ZunaGraph {
                     qir::TransposeLayer, qir::DepthToSpaceLayer, qir::SpaceToDepthLayer>();
   }
 
-  // Puts what the accelerator runs in the place of each layer.
+  // Replaces each layer by the layers that the accelerator runs. Returns false as Prove() does.
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {
       qir::Layer& layer = *position++;
@@ -318,7 +327,7 @@ class CommandNetwork : public ZunaGraph {
     return true;
   }
 
-  // The passes over the graph that change how commands meet.
+  // Runs the passes over the graph that fuse layers, and add convolutions which copy tensors.
   void PrepareGraph(zuna::V1_X::ci::PassContext& passes) {
     using namespace zuna::V1_X;  // NOLINT
     const PassSettings settings{target, options, questions};
@@ -332,7 +341,8 @@ class CommandNetwork : public ZunaGraph {
     }
   }
 
-  // Calls `visit(address, size, number)` for each element of what a caller hands over or gets.
+  // Calls `visit(address, size, number)` for each element of an input or output, which holds
+  // `numbers`.
   template <typename F>
   static void VisitElements(const qir::Tensor& tensor, const zuna::V1_X::RecordedCommands& recorded,
                             const CommandMachine& machine, Numbers numbers, F visit) {

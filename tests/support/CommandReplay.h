@@ -14,39 +14,44 @@
 
 namespace quiren::test {
 
-// What a command does with memory, and the field that says where.
+// A range of memory that a command reads or writes.
 struct MemoryAccess {
-  zuna1::Field field;
+  zuna1::Field field;  // holds the address
   uint32_t size;
   bool writes;
 };
 
-// Whether code that was split over two cores must give the numbers that it gives on one, whichever
-// core is faster. Nothing runs: signals alone tell how far a core has come when a command of the
-// other one starts. All commands have their final addresses.
+// Checks that code for ZUNA which was split over two cores gives the results that it gives on one,
+// whichever core is faster. No command runs. Instead, the signals between the cores tell which
+// commands of one core must have ended when a command of the other one starts. All commands must
+// have their final addresses.
+//
+// A group is a sequence of commands that run together, on the same core.
 class CommandReplay {
  public:
   using Commands = std::span<const zuna1::CommandRecord>;
-  // Each command bears its position in the code for one core here, and keeps it.
+  // The field where the test stores each command's position in the code for one core. Splitting the
+  // code doesn't change this field.
   static constexpr zuna1::Field kTag = zuna1::Field::firstMultiplier;
 
-  // Accesses by command of the code for one core.
+  // `code` is the code for one core, and `accesses` has an element for each of its commands.
   CommandReplay(Commands code, std::span<const std::vector<MemoryAccess>> accesses)
       : code_(code), accesses_(accesses) {}
 
   struct Range {
     uint32_t address, size;
   };
-  // What goes wrong first, or nothing. The outputs are read when both cores have ended.
+  // Returns the first thing that goes wrong, or an empty text. `outputs` are read when both cores
+  // have ended.
   std::string Run(std::array<Commands, 2> cores, std::span<const Range> outputs) {
     groups_.clear();
     order_ = {};
     for (uint32_t core = 0; core < 2; ++core) {
       if (const std::string fault = ReadGroups(core, cores[core]); !fault.empty()) return fault;
     }
-    size_t count = 0;
-    for (size_t i = 0; i < code_.size(); ++i) count += StartsGroup(code_, i);
-    if (groups_.size() != count) return "commands are missing";
+    size_t groupCount = 0;
+    for (size_t i = 0; i < code_.size(); ++i) groupCount += StartsGroup(code_, i);
+    if (groups_.size() != groupCount) return "commands are missing";
     if (const std::string fault = TakeSignals(); !fault.empty()) return fault;
 
     std::vector<const Access*> writes;
@@ -71,16 +76,19 @@ class CommandReplay {
  private:
   struct Group;
   struct Access {
-    const Group* group;    // null: when all has ended
-    uint32_t before, now;  // addresses on one core and on two
+    const Group* group;   // nullptr for outputs, which are read when both cores have ended
+    uint32_t oldAddress;  // the address in the code for one core
+    uint32_t newAddress;  // the address in the code for two cores
     uint32_t size;
     bool writes;
   };
   struct Group {
-    size_t first;  // in the code for one core
-    uint32_t core, place;
-    bool signals, waits, depends;
-    uint32_t ended = 0;  // groups of the other core, when this one starts
+    size_t first;  // the position of its first command in the code for one core
+    uint32_t core;
+    uint32_t place;       // its number among the groups of its core
+    bool signals, waits;  // sends the other core a signal, waits for one from there
+    bool depends;         // on the group before it on its core
+    uint32_t ended = 0;   // so many groups of the other core must have ended when this one starts
     std::vector<Access> accesses;
   };
 
@@ -88,6 +96,7 @@ class CommandReplay {
     return i == 0 || commands[i - 1].Get(zuna1::Field::endsGroup);
   }
 
+  // Fills `groups_` and `order_` for a core. Returns what is wrong with its commands, if anything.
   std::string ReadGroups(uint32_t core, Commands commands) {
     using zuna1::Field;
     Group* group = nullptr;
@@ -126,18 +135,19 @@ class CommandReplay {
     }
     for (size_t i = 1; i < order_[core].size(); ++i) {
       const Group &a = *order_[core][i - 1], &b = *order_[core][i];
-      if (!b.depends && UseEachOther(a, b)) {
+      if (!b.depends && HaveConflict(a, b)) {
         return fmt::format("command {} isn't marked to depend on {}", b.first, a.first);
       }
     }
     return "";
   }
 
-  // Each core runs until it waits for a signal that isn't there.
+  // Runs both cores in turns, each until it waits for a signal that hasn't been sent, and sets
+  // `ended` for each group. Returns an error if a core never comes to its end.
   std::string TakeSignals() {
     std::array<size_t, 2> next = {0, 0};
-    std::array<std::vector<uint32_t>, 2> sent;  // by sender, the groups that have told the other
-    std::array<size_t, 2> taken = {0, 0};       // by receiver
+    std::array<std::vector<uint32_t>, 2> sent;  // by sender: the groups that have signalled
+    std::array<size_t, 2> taken = {0, 0};       // by receiver: how many signals it has used
     std::array<uint32_t, 2> ended = {0, 0};
     for (uint32_t core = 0, idle = 0; idle < 2; core = 1 - core) {
       const size_t begin = next[core];
@@ -158,7 +168,8 @@ class CommandReplay {
     return "";
   }
 
-  // Whether the first one has certainly ended when the second one starts.
+  // Returns whether group `a` has certainly ended when `b` starts. nullptr stands for the time when
+  // both cores have ended.
   static bool IsBefore(const Group* a, const Group* b) {
     if (!b) return true;
     if (!a) return false;
@@ -169,19 +180,20 @@ class CommandReplay {
     return a < b + bSize && b < a + aSize;
   }
 
-  // What is read must come from the writers from which it comes on one core.
+  // Returns an error unless `read` gets each byte from the same command as on one core.
   std::string Check(const Access& read, const std::vector<const Access*>& writes) const {
     const std::string name =
         read.group ? fmt::format("command {}", read.group->first) : std::string("an output");
-    std::vector<Range> left = {{read.before, read.size}};  // addresses on one core
-    // `writes` is in the order of the code for one core.
+    // Find the last writer of each byte, from the reader backwards: `writes` is in the order of the
+    // code for one core. `left` are the ranges without a writer so far, in addresses of that code.
+    std::vector<Range> left = {{read.oldAddress, read.size}};
     for (auto it = writes.rbegin(); it != writes.rend() && !left.empty(); ++it) {
       const Access& write = **it;
       if (read.group && write.group->first >= read.group->first) continue;
       std::vector<Range> rest;
       for (const Range& range : left) {
-        const uint32_t begin = std::max(range.address, write.before);
-        const uint32_t end = std::min(range.address + range.size, write.before + write.size);
+        const uint32_t begin = std::max(range.address, write.oldAddress);
+        const uint32_t end = std::min(range.address + range.size, write.oldAddress + write.size);
         if (begin >= end) {
           rest.push_back(range);
           continue;
@@ -190,21 +202,23 @@ class CommandReplay {
         if (end < range.address + range.size) {
           rest.push_back({end, range.address + range.size - end});
         }
-        const uint32_t now = read.now + (begin - read.before);
-        if (now != write.now + (begin - write.before)) {
+        const uint32_t address = read.newAddress + (begin - read.oldAddress);
+        if (address != write.newAddress + (begin - write.oldAddress)) {
           return fmt::format("{} doesn't read where command {} writes", name, write.group->first);
         }
         if (!IsBefore(write.group, read.group)) {
           return fmt::format("{} doesn't wait for command {}", name, write.group->first);
         }
-        if (const Access* other = FindIntruder(read, &write, {now, end - begin}, writes)) {
+        if (const Access* other = FindIntruder(read, &write, {address, end - begin}, writes)) {
           return fmt::format("{} may read what command {} writes", name, other->group->first);
         }
       }
       left = std::move(rest);
     }
+    // The other bytes were there from the start. They must stay in place, and no command may
+    // overwrite them before they are read.
     for (const Range& range : left) {
-      if (read.now != read.before) return name + " doesn't find its input";
+      if (read.newAddress != read.oldAddress) return name + " doesn't find its input";
       if (const Access* other = FindIntruder(read, nullptr, range, writes)) {
         return fmt::format("{} may read what command {} writes", name, other->group->first);
       }
@@ -212,11 +226,13 @@ class CommandReplay {
     return "";
   }
 
-  // Who else may write there between the start of the writer and the end of the reader.
+  // Returns an access that may change `range` between the start of `writer` and the end of `read`,
+  // or nullptr.
   static const Access* FindIntruder(const Access& read, const Access* writer, Range range,
                                     const std::vector<const Access*>& writes) {
     for (const Access* write : writes) {
-      if (write == writer || !Overlap(write->now, write->size, range.address, range.size)) continue;
+      if (write == writer || !Overlap(write->newAddress, write->size, range.address, range.size))
+        continue;
       if (writer && IsBefore(write->group, writer->group)) continue;
       if (read.group && IsBefore(read.group, write->group)) continue;
       return write;
@@ -224,11 +240,12 @@ class CommandReplay {
     return nullptr;
   }
 
-  static bool UseEachOther(const Group& a, const Group& b) {
+  // Returns whether one of the groups writes where the other one reads or writes.
+  static bool HaveConflict(const Group& a, const Group& b) {
     for (const Access& first : a.accesses) {
       for (const Access& second : b.accesses) {
         if (!first.writes && !second.writes) continue;
-        if (Overlap(first.now, first.size, second.now, second.size)) return true;
+        if (Overlap(first.newAddress, first.size, second.newAddress, second.size)) return true;
       }
     }
     return false;
@@ -236,8 +253,8 @@ class CommandReplay {
 
   const Commands code_;
   const std::span<const std::vector<MemoryAccess>> accesses_;
-  std::map<size_t, Group> groups_;  // by first command
-  std::array<std::vector<Group*>, 2> order_;
+  std::map<size_t, Group> groups_;            // by `first`
+  std::array<std::vector<Group*>, 2> order_;  // the groups of each core
 };
 
 }  // namespace quiren::test

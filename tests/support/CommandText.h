@@ -8,7 +8,8 @@
 
 namespace quiren::test {
 
-// A line for each command of ZUNA 1.5 to 2.1. Offsets and steps are those that aren't usual:
+// Returns a line for each command of ZUNA 1.5 to 2.1. Offsets are left out if they are all 0, and
+// steps if they are all 1:
 //
 //   LoadLayer 1x4x4x8 from 0,2,0,0 step 2,1,1 -> 1x4x4x8
 inline std::string ToText(const zuna::V1_X::ci::CommandInfoList& commands) {
@@ -16,7 +17,7 @@ inline std::string ToText(const zuna::V1_X::ci::CommandInfoList& commands) {
   const auto getShape = [](const CIShape& shape) {
     return fmt::format("{}x{}x{}x{}", shape.n, shape.h, shape.w, shape.c);
   };
-  const auto getPlace = [](const TensorView& view) {
+  const auto getOffsetAndSteps = [](const TensorView& view) {
     std::string text;
     if (view.offset != std::array<uint32_t, 4>{}) {
       text += fmt::format(" from {}", fmt::join(view.offset, ","));
@@ -37,12 +38,12 @@ inline std::string ToText(const zuna::V1_X::ci::CommandInfoList& commands) {
   };
   std::string text;
   for (const CommandInfo& command : commands) {
-    text +=
-        fmt::format("{} {}{}{}{}{} -> {}{}{}", getName(*command.layer),
-                    getShape(command.inputShape), getPlace(command.input()),
-                    command.readsTransposed ? " transposed" : "", command.second() ? " second" : "",
-                    command.weight() ? " weight" : "", getShape(command.outputShape),
-                    getPlace(command.output()), command.writesTransposed ? " transposed" : "");
+    text += fmt::format("{} {}{}{}{}{} -> {}{}{}", getName(*command.layer),
+                        getShape(command.inputShape), getOffsetAndSteps(command.input()),
+                        command.readsTransposed ? " transposed" : "",
+                        command.second() ? " second" : "", command.weight() ? " weight" : "",
+                        getShape(command.outputShape), getOffsetAndSteps(command.output()),
+                        command.writesTransposed ? " transposed" : "");
     if (command.boxIndex != 0) text += fmt::format(" box {}", command.boxIndex);
     if (command.reshapeShape != CIShape()) text += " as " + getShape(command.reshapeShape);
     text += "\n";

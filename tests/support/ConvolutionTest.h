@@ -23,19 +23,22 @@
 
 namespace quiren::test {
 
-// A caller's convolution of bytes, which an accelerator runs where the caller's memory is, in
-// several threads, and in another process.
+// A base for tests that use an accelerator as callers do, through the C interface. All of them run
+// the same 8-bit convolution: on files, behind fences, in several threads, and in another process.
+// proprietary/platforms/devices/zuna/NetworkTest.cpp shows how to call them.
 class ConvolutionTest : public testing::Test {
  protected:
   using Bytes = std::vector<uint8_t>;
   static constexpr size_t kInputSize = 32 * 32 * 16, kOutputSize = 32 * 32 * 32;
 
-  // The target is what VYKNN_ADAPTER_CONFIG_TARGET calls it.
+  // `machine` is the machine's configuration in JSON, and `target` the accelerator's name in
+  // VYKNN_ADAPTER_CONFIG_TARGET.
   ConvolutionTest(const std::string& machine, const char* target)
       : target_(target), machine_(machine) {
     RegisterAll();
   }
 
+  // Returns random bytes, the same for the same seed.
   static Bytes MakeBytes(size_t count, uint32_t seed) {
     std::minstd_rand random(seed);
     Bytes bytes(count);
@@ -43,6 +46,7 @@ class ConvolutionTest : public testing::Test {
     return bytes;
   }
 
+  // The convolution, compiled for `target`.
   class Network {
    public:
     explicit Network(const char* target) {
@@ -74,7 +78,8 @@ class ConvolutionTest : public testing::Test {
     return Infer(execution, {input}, {Bytes(kOutputSize)})[0];
   }
 
-  // Runs the tests called "AfterwardsToo" in a second process.
+  // Stores the compiled network, an input and its output in a file, and runs `tests` in a second
+  // process. These have to call ExpectStoredBytes.
   void ExpectSameBytesInAnotherProcess(const char* tests = "*AfterwardsToo*") const {
     const Network network(target_);
     const Bytes stored = Store(network.compilation);
@@ -101,7 +106,9 @@ class ConvolutionTest : public testing::Test {
     EXPECT_EQ(Compute(Start(restored.compilation), {bytes.begin(), output}), Bytes(output, stored));
   }
 
-  // Only commands of the accelerator system start before the fence signals.
+  // Runs the network on a file, which holds its input and output. The last run waits for a fence.
+  // `isInSystem`: the machine has the accelerator system. Without it, starting a run returns only
+  // when the fence has signalled, so that the test has to signal before.
   void ExpectWorkInFilesAndBehindFences(bool isInSystem = true) const {
     const Network network(target_);
     const ExecutionPtr execution = Start(network.compilation);
@@ -129,7 +136,7 @@ class ConvolutionTest : public testing::Test {
     ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
     EXPECT_EQ(read(), expected[0]);
 
-    // Another caller's inference leaves it alone.
+    // An execution that has other memory leaves the file alone.
     const ExecutionPtr other = Start(network.compilation);
     EXPECT_EQ(Compute(other, inputs[1]), expected[1]);
     EXPECT_EQ(read(), expected[0]);
@@ -161,8 +168,9 @@ class ConvolutionTest : public testing::Test {
     QuirenMemory_free(memory);
   }
 
-  // Accelerators can't reach a file that is open for reading only, nor one that is larger than
-  // their memory.
+  // Uses files that accelerators can't reach, so that the runtime copies the operands: one that is
+  // open for reading only, and one that is larger than the accelerators' memory. Expects the copy
+  // to wait for the fence.
   void ExpectToWaitForAFenceBeforeItCopies() const {
     const Network network(target_);
     const ExecutionPtr execution = Start(network.compilation);
@@ -175,14 +183,14 @@ class ConvolutionTest : public testing::Test {
     const util::FileDescriptor readable(
         open(fmt::format("/proc/self/fd/{}", file.Get()).c_str(), O_RDONLY | O_CLOEXEC));
     const struct {
-      int input;
-      off_t outputFile;
+      int inputFd;
+      off_t outputFileSize;
     } cases[] = {{readable.Get(), kOutputSize}, {file.Get(), std::numeric_limits<off_t>::max()}};
-    for (const auto& [inputFd, outputFile] : cases) {
-      SCOPED_TRACE(outputFile);
+    for (const auto& [inputFd, outputFileSize] : cases) {
+      SCOPED_TRACE(outputFileSize);
       write(early);
       const util::FileDescriptor result(memfd_create("results", MFD_CLOEXEC));
-      ASSERT_EQ(ftruncate(result.Get(), outputFile), 0);
+      ASSERT_EQ(ftruncate(result.Get(), outputFileSize), 0);
       QuirenMemory *input = nullptr, *output = nullptr;
       ASSERT_EQ(QuirenMemory_createFromFd(kInputSize, PROT_READ, inputFd, 0, &input), 0);
       ASSERT_EQ(
@@ -202,7 +210,7 @@ class ConvolutionTest : public testing::Test {
       EXPECT_EQ(
           QuirenExecution_startComputeWithDependencies(execution.get(), &before, 1, 0, &after), 0);
       writer.join();
-      // Whoever has only the fence knows no more.
+      // Wait for the event's fence alone, as another process would that has nothing else.
       int32_t computedFence = -1;
       if (QuirenEvent_getSyncFenceFd(after, &computedFence) == 0) AwaitFence(computedFence);
       Bytes computed(kOutputSize);
@@ -216,12 +224,15 @@ class ConvolutionTest : public testing::Test {
     }
   }
 
+  // Expects networks that run in several threads to free all of their memory.
   void ExpectNothingToStayBehind() const {
     constexpr int kThreads = 4;
+    constexpr int kWarmUpRounds = 4;  // the heap may still grow in these
     std::vector<Bytes> inputs, expected;
     uint64_t used = 0;
     for (int i = 0; i < 20; ++i) {
-      // Until a thread ends, the heap keeps much of what it frees.
+      // Each round has a thread of its own, since the heap keeps much of what a thread frees until
+      // the thread ends.
       std::thread([&] {
         const Network network(target_);
         if (i == 0) {
@@ -243,17 +254,19 @@ class ConvolutionTest : public testing::Test {
         host::TakeLogTexts();
       }).join();
       const uint64_t now = CountBytes();
-      if (i == 4) used = now;
-      if (i > 4) {
+      if (i == kWarmUpRounds) used = now;
+      if (i > kWarmUpRounds) {
         EXPECT_LT(now, used + (16 << 10)) << "each takes 75 KB";
       }
     }
   }
 
  private:
+  // The environment variable that tells the second process where the file is.
   static constexpr char kFile[] = "QUIREN_TEST_NETWORK";
 
-  // What the process and the accelerators use. Sanitizers look after the heap themselves.
+  // Returns how much memory the process and the accelerators use. With sanitizers, the heap isn't
+  // counted: they find leaks themselves.
   static uint64_t CountBytes() {
     const auto heap = mallinfo2();
     return heap.uordblks + heap.hblkhd + host::soc::CountBytes();

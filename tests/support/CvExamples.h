@@ -3,24 +3,26 @@
 #include <stdexcept>
 #include <string>
 
-// Each operation on pictures once, on 640 x 480 pixels: tensors as for MakeLayer, and members of
-// the JSON object with its parameters. A step is the distance between two rows, in pixels. Other
-// numbers stand for something:
+// An example of each operation on images that the vision DSP has, most of them for 640 x 480
+// pixels. `tensors` are written as for MakeLayer in LayerText.h, and `parameters` are the members
+// of a JSON object.
 //
-//   depth, src_type  what a pixel's tensor holds: 0 uint8_t, 2 uint16_t, 3 int16_t, 4 int32_t
-//   border_type      what is around the picture: 0 one value, 1 the pixels at its edge over and
-//                    over, 4 the picture, mirrored at those pixels
+// In the parameters, a step is the distance between two rows, in pixels. Some numbers are codes:
+//
+//   depth, src_type  the type of the elements: 0 uint8_t, 2 uint16_t, 3 int16_t, 4 int32_t
+//   border_type      the pixels around the image: 0 have a fixed value, 1 repeat the pixels at the
+//                    edge, 4 mirror the image at the pixels of its edge
 //   interpolation    0 takes the nearest pixel, 1 is linear, 2 cubic (qcv_Resize only)
 //   cvtMode          0, 1    qcv_RGB2YUV420p
 //                    2, 3    qcv_RGB2YUV420sp; 10 with four channels
 //                    4, 5    qcv_YUV420p2RGB
 //                    6, 7    qcv_YUV420sp2RGB; 8, 9 when V comes before U; 11 with four channels
 //                    On the simulated DSP 1, 3, 5, 7 and 9 follow BT.709, the others BT.601.
-//   type             3: what isn't above thresh becomes 0
-//   rotate_code      0 a quarter turn clockwise, 1 half a turn, 2 a quarter turn back
+//   type             3: pixels that aren't above thresh become 0
+//   rotate_code      0 a quarter turn clockwise, 1 half a turn, 2 a quarter turn counterclockwise
 //
-// The matrix of a warp leads from places in the source to those in the result: for qcv_WarpAffine
-// {1, 0, 5, 0, 1, 0} moves the picture 5 pixels to the right.
+// The matrix of a warp turns a position in the source into the one in the result: for
+// qcv_WarpAffine, {1, 0, 5, 0, 1, 0} moves the image 5 pixels to the right.
 
 namespace quiren::test {
 
@@ -29,6 +31,7 @@ struct CvExample {
   std::string tensors, parameters;
 };
 
+// Tensors and parameters that several examples share.
 inline const std::string kPicture = "u8a[1,480,640,1]";
 inline const std::string kSameSize = kPicture + " -> " + kPicture;
 inline const std::string kSteps =

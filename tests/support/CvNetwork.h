@@ -12,11 +12,16 @@
 #include "tests/api/Surroundings.h"
 #include "tests/support/LayerText.h"
 
-// Operations on pictures, through the C interface: as callers put them into a network.
+// Runs operations on images on the simulated vision DSP, described through the C interface, as
+// callers do. RunCv runs a single operation:
+//
+//   const CvExample& example = FindCvExample("qcv_MedianBlur");
+//   const std::vector<uint8_t> image(480 * 640);
+//   RunCv(example.name, example.tensors, example.parameters, {image})[0].As<uint8_t>();
 
 namespace quiren::test {
 
-// The machine that they run on.
+// A machine whose vision DSP has operations on images. It lasts until the end of the scope.
 class CvMachine {
  public:
   CvMachine() { RegisterAll(); }
@@ -45,6 +50,7 @@ class Elements {
   std::vector<uint8_t> bytes;
 };
 
+// A network of such operations and others.
 class CvNetwork {
  public:
   CvNetwork() {
@@ -53,7 +59,8 @@ class CvNetwork {
     model_.reset(model);
   }
 
-  // Tensors as for MakeLayer; those with values are constants.
+  // Adds tensors, which are written as for MakeLayer, and returns their operands. Tensors with
+  // values are constants.
   std::vector<uint32_t> AddTensors(const std::string& text) {
     std::vector<uint32_t> operands;
     for (const qir::Tensor* tensor : ParseTensors(context_, text)) {
@@ -76,11 +83,13 @@ class CvNetwork {
     QuirenModel_setOperandValue(model_.get(), operand, bytes.data(), bytes.size());
     return operand;
   }
+  // Adds an operation of the C interface, such as QUIREN_ADD.
   void Add(int32_t type, const std::vector<uint32_t>& inputs, uint32_t output) {
     EXPECT_EQ(
         QuirenModel_addOperation(model_.get(), type, inputs.size(), inputs.data(), 1, &output),
         QUIREN_NO_ERROR);
   }
+  // Adds an operation on images. `parameters` is a JSON object.
   void Add(const char* name, const std::string& parameters, std::vector<uint32_t> inputs,
            const std::vector<uint32_t>& outputs) {
     std::vector<uint8_t> text(parameters.begin(), parameters.end());
@@ -91,7 +100,7 @@ class CvNetwork {
               QUIREN_NO_ERROR);
   }
 
-  // Whether the accelerator `target` takes all of it.
+  // Compiles the network. Returns whether the accelerator `target` supports all operations.
   bool Compile(const std::vector<uint32_t>& inputs, const std::vector<uint32_t>& outputs,
                const char* target = "VPU") {
     outputs_ = outputs;
@@ -104,14 +113,15 @@ class CvNetwork {
   }
 
   std::vector<Elements> Run(const std::vector<Elements>& inputs) const {
-    Buffers given, results;
-    for (const Elements& input : inputs) given.push_back(input.bytes);
+    Buffers inputBytes, results;
+    for (const Elements& input : inputs) inputBytes.push_back(input.bytes);
     for (const uint32_t output : outputs_) results.emplace_back(sizes_[output]);
-    results = Infer(Start(compilation_), given, std::move(results));
+    results = Infer(Start(compilation_), inputBytes, std::move(results));
     return {results.begin(), results.end()};
   }
 
  private:
+  // Returns the type of an operand in the C interface.
   static int32_t GetCode(const qir::Shape& shape) {
     using enum qir::DataType;
     if (shape.GetRank() == 0) return shape.type == Int32 ? QUIREN_INT32 : QUIREN_FLOAT32;
@@ -130,28 +140,31 @@ class CvNetwork {
   ModelPtr model_;
   CompilationPtr compilation_;
   uint32_t operands_ = 0;
-  std::vector<uint32_t> sizes_, outputs_;
+  std::vector<uint32_t> sizes_;  // of each operand, in bytes
+  std::vector<uint32_t> outputs_;
 };
 
-// An operation alone in a network: its tensors as for MakeLayer, and its parameters as members of a
-// JSON object. Nothing when the vision DSP refuses it.
+// Runs an operation that is alone in its network, and returns its results, or nothing if the vision
+// DSP doesn't support it. `tensors` are written as for MakeLayer, and `parameters` are the members
+// of a JSON object. `images` are the elements of those inputs that aren't constants.
 inline std::vector<Elements> RunCv(const char* name, const std::string& tensors,
                                    const std::string& parameters,
-                                   const std::vector<Elements>& pictures) {
+                                   const std::vector<Elements>& images) {
   const CvMachine machine;
   CvNetwork network;
   const size_t arrow = tensors.find("->");
   const auto inputs = network.AddTensors(tensors.substr(0, arrow));
   const auto outputs = network.AddTensors(tensors.substr(arrow + 2));
   network.Add(name, "{" + parameters + "}", inputs, outputs);
-  std::vector<uint32_t> given;
+  // Inputs without values in braces come from the caller.
+  std::vector<uint32_t> callerInputs;
   std::istringstream tokens(tensors.substr(0, arrow));
   std::string token;
   for (const uint32_t input : inputs) {
     tokens >> token;
-    if (token.find('{') == token.npos) given.push_back(input);
+    if (token.find('{') == token.npos) callerInputs.push_back(input);
   }
-  return network.Compile(given, outputs) ? network.Run(pictures) : std::vector<Elements>();
+  return network.Compile(callerInputs, outputs) ? network.Run(images) : std::vector<Elements>();
 }
 
 }  // namespace quiren::test

@@ -8,8 +8,9 @@
 
 namespace quiren::test {
 
-// Each result has the extents that its layer makes of its operands. Accelerators go by the padding
-// below and on the right, of which the plain kernels take no notice.
+// Expects each result to have the extents that follow from its layer's operands and parameters.
+// That finds a wrong padding below or on the right, which accelerators use, but which doesn't
+// change the numbers of the plain kernels.
 inline void ExpectDerivedExtents(const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;

@@ -11,13 +11,13 @@ namespace quiren::test {
 
 using namespace qir;  // NOLINT: all of it is about layers
 
-// Another value for each parameter.
+// Gives each parameter another value, so that tests notice if two of them are exchanged.
 class ParameterFiller {
  public:
   void operator()(bool& value) { value = ++next_ % 2; }
   void operator()(float& value) { value = ++next_ + 0.5f; }
   void operator()(int32_t& value) { value = -++next_; }
-  void operator()(uint32_t& value) { value = ++next_ % 4; }  // an axis, most of the time
+  void operator()(uint32_t& value) { value = ++next_ % 4; }  // most often one of four axes
   void operator()(std::string& value) { value = std::to_string(++next_); }
   void operator()(std::vector<uint8_t>& value) { value.assign(3, ++next_); }
   template <typename T>
@@ -40,12 +40,15 @@ class ParameterFiller {
   int next_ = 0;
 };
 
-// Appends a layer of each kind that can be stored. They all read `input`, which needs four extents.
+// Appends a layer of each kind that a stored graph can have, except If and While: for tests of
+// whatever must know every kind. All of them read `input`, which must have four dimensions, and
+// their results needn't fit it.
 inline void AddEveryLayer(Graph& graph, Tensor& input) {
   GraphBuilder builder(graph);
   ParameterFiller fill;
   const auto add = [&]<typename T>(std::type_identity<T>) {
     if constexpr (!std::is_same_v<T, CompositeLayer> && !std::is_base_of_v<ControlFlowBase, T>) {
+      // Layers with any number of inputs or results get a few.
       constexpr uint32_t kInputs = T::kNumInputs == kAnyNumber ? 3 : T::kNumInputs;
       constexpr uint32_t kResults = T::kNumResults == kAnyNumber ? 2 : T::kNumResults;
       const std::vector<Shape> results(kResults,

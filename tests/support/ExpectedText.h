@@ -10,7 +10,8 @@
 
 namespace quiren::test {
 
-// The text must be that of the file. When it isn't, the failure says where a new file lies.
+// Expects `text` to be the content of `file`. If it isn't, the failure names a new file with the
+// text, which can replace the old one.
 inline void ExpectText(const std::string& text, const std::filesystem::path& file) {
   std::ostringstream expected;
   expected << std::ifstream(file).rdbuf();

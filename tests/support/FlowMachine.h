@@ -6,8 +6,14 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "tests/support/CommandMachine.h"
 
-// What flows of ZUNA 3.0 do to memory, as far as operations, attributes and pitches tell. Numbers,
-// and what layers make of them, are those of CommandMachine.h.
+// A model of ZUNA 3.0 that shows whether flows read and write the right elements. A flow is the
+// chain of operations, from loads to a store, that the engines run for a layer. As in
+// CommandMachine.h, numbers are integers modulo a prime, and layers compute made-up functions.
+//
+//   FlowMachine machine(function);
+//   machine.Write(input, numbers);
+//   machine.Run();
+//   machine.Read(output);
 
 namespace quiren::test {
 
@@ -21,7 +27,7 @@ using mlir::Value;
 using mlir::qir::GetValueShape;
 using mlir::qir::ShapeType;
 
-// The layer whose function an engine computes.
+// Returns the layer whose function the element-wise engine computes in this mode.
 inline qir::LayerKind GetKind(ActiMode mode) {
   using enum ActiMode;
   using enum qir::LayerKind;
@@ -38,13 +44,15 @@ inline Numbers ReadConstant(const qir::Shape& shape, llvm::ArrayRef<uint8_t> byt
 
 }  // namespace flow_machine
 
-// A single view may tell where a tensor lies. Others get a copy, which a later pass would make.
+// Only one view can decide where a tensor lies in memory. If there are several, this gives each of
+// the others a copy of the tensor, as a later pass of the compiler would.
 inline void CopyForOtherViews(mlir::func::FuncOp function) {
   using namespace flow_machine;  // NOLINT
   llvm::SmallVector<Value> tensors;
   function.walk([&](Operation* op) {
     for (Value result : op->getResults()) {
-      if (mlir::isa<mlir::qir::ShapeType>(result.getType()) && CountTensorViews(result, 2) > 1) {
+      if (mlir::isa<mlir::qir::ShapeType>(result.getType()) &&
+          CountTensorViews(result, /*most=*/2) > 1) {
         tensors.push_back(result);
       }
     }
@@ -59,7 +67,7 @@ inline void CopyForOtherViews(mlir::func::FuncOp function) {
       if (isView(use.getOwner())) uses.push_back(&use);
     }
     if (!isView(tensor.getDefiningOp())) {
-      // It stays with the one that takes it as it is.
+      // One view keeps the tensor itself: a view whose source it is, or else the first one.
       auto* owner = llvm::find_if(uses, [&](mlir::OpOperand* use) {
         return mlir::cast<TensorViewInterface>(use->getOwner()).getSource() == tensor;
       });
@@ -73,12 +81,13 @@ inline void CopyForOtherViews(mlir::func::FuncOp function) {
   }
 }
 
+// Runs the flows of a function on a flat memory.
 class FlowMachine {
  public:
   using Value = mlir::Value;
   using Operation = mlir::Operation;
 
-  // Gives each tensor a place, and constants their contents.
+  // Gives each tensor its memory, and writes the constants.
   explicit FlowMachine(mlir::func::FuncOp function) : function_(function) {
     using namespace flow_machine;  // NOLINT
     uint64_t size = 0;
@@ -113,11 +122,11 @@ class FlowMachine {
     });
   }
 
-  std::string problem;  // the first that an operation had
+  std::string problem;  // the first one that an operation had
 
  private:
   struct Place {
-    uint64_t start, size;
+    uint64_t start, size;  // in bytes
   };
 
   void Fail(const char* reason, Operation* op) {
@@ -125,8 +134,8 @@ class FlowMachine {
       problem = fmt::format("{}: {}", op->getName().getStringRef().str(), reason);
   }
 
-  // Calls `visit(number, address, size)` for each element. `getOffset(n, h, w, c)` answers where it
-  // lies, in elements.
+  // Calls `visit(number, address, size)` for each element of a tensor, which holds `numbers`.
+  // `getOffset(n, h, w, c)` returns how many elements it lies behind the first one.
   template <typename F, typename GetOffset>
   void Visit(Value tensor, Numbers& numbers, const mlir::zuna::V3_0::BufferPitch& pitch,
              GetOffset getOffset, F visit) {
@@ -152,6 +161,7 @@ class FlowMachine {
     Visit(tensor, numbers, pitch, getOffset, visit);
   }
 
+  // Runs an operation. Stores write to memory, and other operations leave their result in `nodes_`.
   void RunOperation(Operation* op) {
     using namespace flow_machine;  // NOLINT
     const auto first = [&] { return nodes_.at(op->getOperand(0)); };
@@ -183,7 +193,8 @@ class FlowMachine {
     }
   }
 
-  // The loader of second operands can leave out what lies around a part.
+  // Returns what the loader of second operands reads. Its notes can cut off elements at each end of
+  // each axis.
   Numbers ReadPart(mlir::zuna::V3_0::SbldAct2Op loader) {
     const auto getCut = [&](const mlir::zuna::V3_0::Note& note) {
       auto cut = loader->getAttrOfType<mlir::qir::NNTesseractAttr>(note);
@@ -200,7 +211,9 @@ class FlowMachine {
     return part;
   }
 
-  // Behind a transposed or dilated convolution, neighbouring pixels have pitches of their own.
+  // Writes the result of a flow. After a transposed or dilated convolution, the store engine
+  // spreads the pixels: neighbouring rows then lie `pitchNCopy` apart, and neighbouring columns
+  // `pitchN`. `pitchH` and `pitchW` are the distances of rows and columns that are `spread` apart.
   void Store(mlir::zuna::V3_0::SteOp store, Numbers x) {
     using namespace flow_machine;  // NOLINT
     if (x.dims != ToExtents(GetValueShape(store))) return Fail("other extents than made", store);
@@ -222,7 +235,8 @@ class FlowMachine {
     });
   }
 
-  // Fills groups of the result's rows, columns and channels, as many as it takes.
+  // Writes the result of a flow in other extents. The elements fill groups one after the other.
+  // Each has the rows, columns and channels of the store's result.
   void StoreGroups(mlir::zuna::V3_0::SteReshapeOp store, Numbers x) {
     const Extents group = ToExtents(flow_machine::GetValueShape(store));
     const uint32_t size = group[1] * group[2] * group[3];
@@ -251,13 +265,12 @@ class FlowMachine {
     const Numbers& y = nodes_.at(op.getAct2());
     const bool isChannelWise = op.getAct2().getDefiningOp<mlir::zuna::V3_0::CfldBnOp>() != nullptr;
     const bool repeatsChannels = op->hasAttr(notes::enableCBroadcast);
-    const bool repeatsPictures =
+    const bool repeatsImages =
         !isChannelWise && op.getAct2().getDefiningOp()->getOperand(0).getDefiningOp()->hasAttr(
                               notes::enableNBroadcast);
     x.ForEach([&](uint32_t& a, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
-      const uint32_t b = isChannelWise
-                             ? y.data[y.data.size() == 1 ? 0 : c]
-                             : y.At(repeatsPictures ? 0 : n, h, w, repeatsChannels ? 0 : c);
+      const uint32_t b = isChannelWise ? y.data[y.data.size() == 1 ? 0 : c]
+                                       : y.At(repeatsImages ? 0 : n, h, w, repeatsChannels ? 0 : c);
       if (mode == ELW_Mul) {
         a = uint64_t{a} * b % kPrime;
       } else if (mode == ELW_Sub12) {
@@ -271,6 +284,7 @@ class FlowMachine {
     return x;
   }
 
+  // Applies the made-up function of a layer with one operand, as CommandMath does.
   static Numbers Apply(Numbers x, qir::LayerKind kind) {
     for (uint32_t& number : x.data) number = (number * (number + 7) + uint32_t(kind)) % kPrime;
     return x;
@@ -289,7 +303,7 @@ class FlowMachine {
     return x;
   }
 
-  // As many windows as fit.
+  // Returns how many windows fit along an axis.
   static uint32_t CountWindows(uint32_t extent, uint32_t padding, uint32_t window,
                                uint32_t stride) {
     return extent + padding < window ? 0 : (extent + padding - window) / stride + 1;
@@ -318,6 +332,7 @@ class FlowMachine {
     return result;
   }
 
+  // Returns the input of a convolution. It can consist of two tensors, whose channels are joined.
   Numbers ReadInput(Value tensor) {
     auto concat = tensor.getDefiningOp<mlir::zuna::V3_0::FusedConcatOp>();
     if (!concat) return Read(tensor);
@@ -335,7 +350,7 @@ class FlowMachine {
     return flow_machine::ReadConstant(flow_machine::GetValueShape(tensor), constant.getValue());
   }
 
-  // The bias of each output, or nothing.
+  // Returns the bias of each output channel, or zeros if the convolution has none.
   static Numbers ReadBias(mlir::zuna::V3_0::ConvOp op, uint32_t outputs) {
     using namespace flow_machine;  // NOLINT
     auto tables =
@@ -355,6 +370,8 @@ class FlowMachine {
     const Numbers filter = ReadFilter(op.getWeight().getDefiningOp<CbldWtOp>().getInput());
     const bool isDepthwise = op.getMode() == ConvMode::Dw;
     const bool isTransposed = op.getMode() == ConvMode::TnpsConv;
+    // A transposed convolution computes as many pixels for each place of the window as its stride
+    // has. The filter holds their weights one after the other, like those of further channels.
     const NNSize phases = isTransposed ? op.getStride() : NNSize{1, 1};
     const NNSize stride = isTransposed ? NNSize{1, 1} : op.getStride();
     const NNSize dilation = op.getDilationRate();
@@ -407,7 +424,7 @@ class FlowMachine {
   mlir::func::FuncOp function_;
   std::vector<uint32_t> memory_;
   std::map<Operation*, Place> places_;
-  std::unordered_map<Value, Numbers, Hash> nodes_;
+  std::unordered_map<Value, Numbers, Hash> nodes_;  // what engines hand to each other
   std::minstd_rand random_{7};
 };
 

@@ -13,9 +13,16 @@
 
 namespace quiren::test {
 
-// Whether flows that run on several cores find what they want to read, whichever core is faster.
-// Nothing is computed: each flow stamps the bytes that it writes. What it should read are the
-// stamps that it finds when the flows run one after the other and no two objects share memory.
+// Checks that flows of ZUNA 3.0 which run on several cores find the right data, whichever core is
+// faster. A flow is the chain of operations that the engines run for a layer.
+//
+// Nothing is computed. Instead, each flow marks the bytes that it writes with a stamp of its own.
+// The constructor runs the flows one after the other, with separate memory for each object, and
+// notes the stamps that each flow reads. Run() then expects the same stamps in the compiler's
+// memory map:
+//
+//   const FlowReplay replay(function);
+//   for (uint32_t seed = 0; seed < 20; ++seed) ASSERT_EQ(replay.Run(map, seed), "");
 class FlowReplay {
  public:
   explicit FlowReplay(mlir::func::FuncOp function) {
@@ -58,33 +65,36 @@ class FlowReplay {
 
   size_t NumFlows() const { return flows_.size(); }
 
-  // Runs them once, with their objects where the map says. What goes wrong, or nothing.
+  // Runs the flows in a random order that the signals between cores allow, with each object where
+  // `map` places it. Returns the first error, or an empty text.
   std::string Run(const dla::MemoryMap& map, uint32_t seed) const {
     struct Core {
-      std::vector<const Flow*> flows;  // that haven't ended, the next one last
+      std::vector<const Flow*> flows;  // those that haven't ended, with the next one at the end
       bool isRunning = false;
     };
-    std::map<uint8_t, Core> all;
-    for (const Flow& flow : llvm::reverse(flows_)) all[flow.core].flows.push_back(&flow);
+    std::map<uint8_t, Core> coresById;
+    for (const Flow& flow : llvm::reverse(flows_)) coresById[flow.core].flows.push_back(&flow);
     std::vector<Core*> cores;
-    for (auto& [id, core] : all) cores.push_back(&core);
+    for (auto& [id, core] : coresById) cores.push_back(&core);
     std::mt19937 random(seed);
     std::shuffle(cores.begin(), cores.end(), random);
 
+    // Each flow has two moments: its start and its end. Its operands must be there at both.
     Memory memory{&map};
     Signals signals;
     for (size_t moment = 0; moment < 2 * flows_.size(); ++moment) {
-      // Either the faster core is always the same, or nobody knows.
+      // With an even seed, the same core is always the fastest. Else it changes all the time.
       if (seed % 2) std::shuffle(cores.begin(), cores.end(), random);
       const auto core = llvm::find_if(cores, [&](Core* candidate) {
         return !candidate->flows.empty() &&
                (candidate->isRunning || TakeSignals(*candidate->flows.back(), signals));
       });
       if (core == cores.end()) return "cores wait for ever";
+
       const Flow& flow = *(*core)->flows.back();
       if (std::string fault = memory.Check(flow); !fault.empty()) return fault;
       const bool ends = std::exchange((*core)->isRunning, !(*core)->isRunning);
-      // Others can see that it has begun to write.
+      // Bytes that a flow has begun to write have another stamp than those that are finished.
       for (const Access& access : flow.writes) {
         if (ends && !memory.Has(access, flow.stamp - 1)) {
           return fmt::format("flow {} is overwritten", flow.stamp / 2 - 1);
@@ -92,6 +102,7 @@ class FlowReplay {
       }
       for (const Access& access : flow.writes) memory.Fill(access, flow.stamp - !ends);
       if (!ends) continue;
+
       (*core)->flows.pop_back();
       for (uint8_t other : flow.woken) ++signals[{flow.core, other}];
     }
@@ -99,20 +110,24 @@ class FlowReplay {
   }
 
  private:
-  using Signals = std::map<std::pair<uint8_t, uint8_t>, int>;  // from core to core
+  // How many signals wait to be used, by the core that sent them and the one that gets them.
+  using Signals = std::map<std::pair<uint8_t, uint8_t>, int>;
 
   struct Access {
-    uint64_t object, begin, size;  // in bytes
-    std::vector<uint32_t> expected = {};
+    uint64_t object, begin, size;         // in bytes
+    std::vector<uint32_t> expected = {};  // for reads: the stamp of each byte
   };
   struct Flow {
-    uint32_t stamp = 0;
+    uint32_t stamp = 0;  // of finished bytes; those that it has begun to write have one less
     uint8_t core = 0;
-    std::vector<uint8_t> awaited, woken;  // cores that signal this one's, and that it signals
+    std::vector<uint8_t> awaited;  // the cores that it waits for, with an element for each signal
+    std::vector<uint8_t> woken;    // the cores that it signals at its end
     std::vector<Access> reads, writes;
   };
 
+  // The stamp of each byte.
   struct Memory {
+    // Returns the stamps of the bytes that are read or written.
     std::span<uint32_t> Find(const Access& access) {
       uint64_t place = access.object, begin = access.begin;
       if (map) {
@@ -128,6 +143,7 @@ class FlowReplay {
     bool Has(const Access& access, uint32_t stamp) {
       return llvm::all_of(Find(access), [=](uint32_t found) { return found == stamp; });
     }
+    // Returns an error if the flow would read other stamps than it expects.
     std::string Check(const Flow& flow) {
       for (const Access& access : flow.reads) {
         const auto found = Find(access);
@@ -140,11 +156,11 @@ class FlowReplay {
       return "";
     }
 
-    const dla::MemoryMap* map = nullptr;
-    std::map<uint64_t, std::vector<uint32_t>> stamps = {};
+    const dla::MemoryMap* map = nullptr;  // nullptr: each object has memory of its own
+    std::map<uint64_t, std::vector<uint32_t>> stamps = {};  // by buffer, or by object without a map
   };
 
-  // Takes what the flow waits for, if all of it is there.
+  // Uses up the signals that the flow waits for. Returns false, and takes none, if one is missing.
   static bool TakeSignals(const Flow& flow, Signals& signals) {
     Signals left = signals;
     for (uint8_t other : flow.awaited) {
@@ -170,7 +186,7 @@ class FlowReplay {
     }
   }
 
-  // Adds the elements of all pixels, side by side where they are.
+  // Adds the memory of all pixels. Those that lie side by side become a single access.
   template <typename GetOffset>
   static void AddPixels(const mlir::zuna::V3_0::BufferPitch& pitch, const qir::Dimensions& extents,
                         GetOffset getOffset, std::vector<Access>& accesses) {
@@ -204,8 +220,8 @@ class FlowReplay {
         accesses);
   }
 
-  // Behind a transposed or dilated convolution, neighbouring pixels have pitches of their own.
-  // Others that write groups of rows fill as many as it takes.
+  // Adds what a store writes. FlowMachine::Store and StoreGroups explain the two forms that aren't
+  // usual.
   static void AddStore(mlir::Operation& store, std::vector<Access>& accesses) {
     using namespace mlir::zuna::V3_0;  // NOLINT: operations
     BufferPitch pitch;
@@ -213,8 +229,8 @@ class FlowReplay {
     qir::Dimensions extents = NormalizeTo4D(mlir::qir::GetValueShape(store.getResult(0)).dims());
     NNSize spread{1, 1};
     if (auto reshape = mlir::dyn_cast<SteReshapeOp>(store)) {
-      const uint64_t all = reshape.getInputType().getShape().GetNumElements();
-      extents[0] = all / (extents[1] * extents[2] * extents[3]);
+      const uint64_t elements = reshape.getInputType().getShape().GetNumElements();
+      extents[0] = elements / (extents[1] * extents[2] * extents[3]);
     } else if (auto move = store.getOperand(0).getDefiningOp<ConvToSbOp>()) {
       auto conv = move.getInput().getDefiningOp<ConvOp>();
       spread = conv.getMode() == ConvMode::TnpsConv ? conv.getStride() : conv.getDilationRate();
@@ -233,7 +249,7 @@ class FlowReplay {
   }
 
   std::vector<Flow> flows_;
-  Flow outputs_;  // read when all has ended
+  Flow outputs_;  // reads the network's outputs, when all flows have ended
 };
 
 }  // namespace quiren::test

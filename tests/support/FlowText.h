@@ -6,7 +6,8 @@
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "qir/Float16.h"
 
-// Flows as a reader wants them: an operation a line, and another one behind each flow.
+// Prints a function of flows for ZUNA 3.0, for tests that compare texts. Each operation has a line,
+// and "----" stands after each flow:
 //
 //   %0 = SBLD_CFG
 //   %1 = SBLD_ACT1 %0 %2
@@ -31,7 +32,7 @@ class FlowText {
     return fmt::format("{} {}", fmt::join(shape.dims(), "x"), shape.type);
   }
 
-  // The text of a record or a number; nothing for other attributes.
+  // Returns the text of an attribute that holds one of these records, or an empty text.
   template <typename... Records>
   static std::string RecordToText(mlir::Attribute attribute) {
     std::string text;
@@ -60,13 +61,14 @@ class FlowText {
     if (!record.empty()) return record;
     std::string text;
     llvm::raw_string_ostream(text) << attribute;
-    text = text.substr(0, text.find(" : "));  // the type of a number
-    return text.substr(text.rfind('_') + 1);  // of modes only the name
+    text = text.substr(0, text.find(" : "));  // without the type of a number
+    return text.substr(text.rfind('_') + 1);  // without the prefix of a mode, such as "ELW_"
   }
 
   void Print(mlir::Operation& op) {
     if (mlir::isa<mlir::zuna::V3_0::FlowIndicatorOp>(op)) text_ += "  ----\n";
-    // Blocks follow on each other, and constants that nobody reads any more are removed later.
+    // Leave out branches, which only lead to the next block, and constants without a reader, which
+    // a later pass removes.
     if (op.hasTrait<mlir::OpTrait::IsTerminator>()) return;
     if (mlir::isa<mlir::zuna::V3_0::ConstTensorOp>(op) && op.use_empty()) return;
     text_ += "  ";

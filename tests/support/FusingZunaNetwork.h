@@ -4,8 +4,8 @@
 
 namespace quiren::test {
 
-// Networks of layers that ZUNA 3.0 likes to compute tile by tile, one behind the other, without
-// memory in between. Pictures are large enough to need several tiles.
+// Random networks of layers that ZUNA 3.0 can fuse: it computes several of them tile by tile, and
+// keeps the data between them on the chip. Many images are large enough to need several tiles.
 class FusingZunaNetwork : public RandomZunaNetwork {
  public:
   explicit FusingZunaNetwork(uint32_t seed)
@@ -22,16 +22,17 @@ class FusingZunaNetwork : public RandomZunaNetwork {
  private:
   uint32_t DrawExtent() { return draw_(0, 1) ? draw_(16, 64) : draw_(3, 20); }
 
+  // Adds layers that read `x`. `pattern`, from 0 to 11, chooses how they are connected.
   void Add(uint32_t pattern, Tensor* x) {
     const Dimensions dims = x->shape.dims();
     switch (pattern) {
       case 0:
       case 1:
-        Filter(x, draw_(2, 5));
+        AddConvolutions(x, draw_(2, 5));
         return;
       case 2:  // x + f(x)
       case 3:
-        if (Tensor* y = Filter(x, draw_(1, 3))) Join(x, y);
+        if (Tensor* y = AddConvolutions(x, draw_(1, 3))) CombineWithMiddle(x, y);
         return;
       case 4: {  // x · sigmoid(x)
         Tensor* y = Note(ZunaGraph::Add<qir::SigmoidLayer>({x}));
@@ -47,28 +48,28 @@ class FusingZunaNetwork : public RandomZunaNetwork {
         if (y) Note(ZunaGraph::Add<qir::ElementWiseMulLayer>(x->shape, {x, y}));
         return;
       }
-      case 6: {  // two results behind each other
-        Tensor *a = Filter(x, 1, false), *b = Filter(x, draw_(0, 1), false);
+      case 6: {  // two results, joined along their channels
+        Tensor *a = AddConvolutions(x, 1, false), *b = AddConvolutions(x, draw_(0, 1), false);
         if (!a || !b) return;
         qir::Shape both = a->shape;
         both[3] += b->shape[3];
         a = Note(ZunaGraph::Add<qir::ConcatLayer>(both, InAnyOrder(a, b), 3u));
-        if (a) Filter(a, 1);
+        if (a) AddConvolutions(a, 1);
         return;
       }
       case 7: {  // several readers of different parts
-        Tensor* y = Filter(x, 1);
+        Tensor* y = AddConvolutions(x, 1);
         for (uint32_t i = draw_(1, 3); y && i != 0; --i) {
           Tensor* part = Note(AddSlice(y));
-          if (part) Filter(part, 1);
+          if (part) AddConvolutions(part, 1);
         }
         return;
       }
       case 8:
-        if (Tensor* y = Note(Resize(x))) Filter(y, draw_(1, 2));
+        if (Tensor* y = Note(Resize(x))) AddConvolutions(y, draw_(1, 2));
         return;
       case 9:
-        if (Tensor* y = Note(AddRareConvolution(x, DrawWindow()))) Filter(y, 1);
+        if (Tensor* y = Note(AddRareConvolution(x, DrawWindow()))) AddConvolutions(y, 1);
         return;
       case 10:
         if (Tensor* y = Note(AddBlocks(x))) Note(AddBlocks(y));
@@ -76,7 +77,7 @@ class FusingZunaNetwork : public RandomZunaNetwork {
       default:
         if (Tensor* y =
                 Note(draw_(0, 1) ? AddFunction(x) : Pool<qir::MaxPool2DLayer>(x, DrawWindow())))
-          Filter(y, 1);
+          AddConvolutions(y, 1);
     }
   }
 
@@ -84,11 +85,13 @@ class FusingZunaNetwork : public RandomZunaNetwork {
     return draw_(0, 1) ? llvm::SmallVector<Tensor*, 2>{a, b} : llvm::SmallVector<Tensor*, 2>{b, a};
   }
 
-  // One convolution after the other, some with an activation. Null when there is no room for one.
-  Tensor* Filter(Tensor* x, uint32_t count, bool mayCut = true) {
+  // Adds `count` convolutions, one after the other, some with an activation. Returns the last
+  // result, or nullptr if ZUNA can't run one of them, or if it would take too long. `mayCut`:
+  // results may have fewer rows and columns than `x`.
+  Tensor* AddConvolutions(Tensor* x, uint32_t count, bool mayCut = true) {
     for (; x && count != 0; --count) {
       Window window = draw_(0, 2) ? DrawWindow() : Window{1, 1};
-      if (!mayCut || draw_(0, 1)) {  // keeps the extents
+      if (!mayCut || draw_(0, 1)) {  // pad so that the rows and columns stay
         const uint32_t before = (window.height - 1) / 2, after = window.height / 2;
         window.stride = {1, 1};
         window.padding = {before, after, after, before};
@@ -104,8 +107,9 @@ class FusingZunaNetwork : public RandomZunaNetwork {
     return x;
   }
 
-  // Adds or the like what has been made of x to the middle of x.
-  void Join(Tensor* x, Tensor* y) {
+  // Adds `y`, which layers have computed from `x`, to the middle of `x`, or subtracts or multiplies
+  // the two.
+  void CombineWithMiddle(Tensor* x, Tensor* y) {
     const Dimensions &from = x->shape, &to = y->shape;
     if (to[1] > from[1] || to[2] > from[2]) return;
     if (to[3] != from[3]) {
@@ -134,7 +138,9 @@ class FusingZunaNetwork : public RandomZunaNetwork {
     }
   }
 
-  static constexpr uint32_t kMostWork = 1 << 21;  // products with a window of one pixel
+  // Limits a convolution's input elements times its output channels, so that the plain kernels can
+  // compute it in a short time.
+  static constexpr uint32_t kMostWork = 1 << 21;
 };
 
 }  // namespace quiren::test

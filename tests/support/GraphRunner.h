@@ -13,22 +13,27 @@
 
 namespace quiren::test {
 
-// Computes a graph with the plain kernels, to compare what it was with what a pass made of it. All
-// layers work in float; every result is then rounded to what its type can hold.
+// Computes a graph with the plain kernels: the simple functions of host/kernels, which tests
+// compare everything else with. All layers are computed in float. Each result is then rounded to
+// the numbers that its type can hold.
+//
+//   const auto before = GraphRunner::Run(graph);
+//   pass.Run(graph);
+//   EXPECT_EQ(GraphRunner::Run(graph), before);
 class GraphRunner {
  public:
   using Values = std::vector<float>;
 
-  // Random numbers from `low` to `high`, as far as the input's type holds these, the same in every
-  // call.
+  // Returns random numbers for each input, which are the same in every call. They lie between `low`
+  // and `high`, and within the range of the input's type.
   static std::vector<Values> MakeInputs(const qir::Graph& graph, float low = -1, float high = 1) {
     std::mt19937 random(1);
     std::vector<Values> inputs;
     for (const qir::Input* input : graph.inputs) {
-      Values ends{std::numeric_limits<float>::lowest(), std::numeric_limits<float>::max()};
-      if (input->shape.IsQuantized()) Round(input->shape, ends);
-      std::uniform_real_distribution<float> distribution(std::max(low, ends[0]),
-                                                         std::min(high, ends[1]));
+      Values limits{std::numeric_limits<float>::lowest(), std::numeric_limits<float>::max()};
+      if (input->shape.IsQuantized()) Round(input->shape, limits);
+      std::uniform_real_distribution<float> distribution(std::max(low, limits[0]),
+                                                         std::min(high, limits[1]));
       Values& values = inputs.emplace_back(input->shape.GetNumElements());
       for (float& value : values) value = distribution(random);
       Round(input->shape, values);
@@ -36,15 +41,17 @@ class GraphRunner {
     return inputs;
   }
 
-  // How functions of 16-bit numbers are computed: as they are, or in straight lines between their
-  // values at every 256th code, as accelerators do with a table.
+  // How functions such as a sigmoid are computed for 16-bit numbers: exactly, or as accelerators
+  // do. These have a table with the function's value at every 256th number, and straight lines
+  // between.
   enum class Functions { kExact, kInLines };
 
-  // Where resizes find their pixels: as kernels do, or as ZUNA 3.0 counts, in steps of 2^-23 from
-  // the first one on. That one can lie anywhere when the layer makes a part of a picture.
+  // How a resize computes the positions of its pixels in the input: as the kernels do, or as ZUNA
+  // 3.0, which rounds the first position and the step between two pixels to multiples of 2^-23. If
+  // the layer makes only a part of an image, the first position can be anywhere.
   enum class Pixels { kByKernels, kInSteps };
 
-  // The outputs, in order, for those inputs.
+  // Returns the outputs for the inputs that MakeInputs makes.
   static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1,
                                  Functions functions = Functions::kExact,
                                  Pixels pixels = Pixels::kByKernels) {
@@ -54,15 +61,16 @@ class GraphRunner {
     return runner.Compute(graph, low, high);
   }
 
-  // The same without rounding: quantised types only cut off what lies beyond their range. That
-  // compares graphs that round in different places.
+  // Returns the outputs without rounding to quantised types, which only cut off numbers beyond
+  // their range. So tests can compare graphs that round in different places.
   static std::vector<Values> RunWithinRanges(const qir::Graph& graph, float low, float high) {
     GraphRunner runner;
     runner.rounds_ = false;
     return runner.Compute(graph, low, high);
   }
 
-  // Another layer of a graph that still grows, behind those that it reads.
+  // Computes one layer, for tests that do so while they build a graph. The layers that it reads
+  // must have been computed, and inputs must have been set.
   void Compute(const qir::Layer& layer) {
     if (const auto* lstm = layer.As<qir::QLSTMV2Layer>()) return ComputeLstm(*lstm);
     if (const auto* lstm = layer.As<qir::QLSTMLayer>()) return ComputeQuantisedLstm(*lstm);
@@ -73,7 +81,7 @@ class GraphRunner {
       return CallForAll(layer, layer.GetInputTensors());
     }
     const qir::Tensor& result = *layer.GetOutput();
-    Values& values = values_[&result];  // a map: it stays where it is
+    Values& values = values_[&result];  // stays valid when others are added: values_ is a std::map
     values.resize(result.shape.GetNumElements());
     if (const auto* load = layer.As<qir::LoadLayer>()) {
       ComputeLoad(*load);
@@ -128,7 +136,7 @@ class GraphRunner {
   }
 
   void Set(const qir::Tensor& tensor, Values values) { values_[&tensor] = std::move(values); }
-  // The numbers of a tensor.
+  // Returns the numbers of a tensor.
   Values& Get(const qir::Tensor& tensor) {
     auto [found, isNew] = values_.try_emplace(&tensor);
     if (isNew) {
@@ -139,7 +147,7 @@ class GraphRunner {
     return found->second;
   }
 
-  // The real numbers that a constant stands for.
+  // Returns the real numbers that a constant stands for.
   static Values Read(const qir::Constant& constant) {
     const qir::Shape& shape = constant.shape;
     Values values(shape.GetNumElements());
@@ -152,7 +160,7 @@ class GraphRunner {
     return values;
   }
 
-  // Scale and zero point of an element.
+  // Returns the scale and the zero point of element `i`.
   static std::pair<float, int32_t> GetQuantisation(const qir::Shape& shape, size_t i) {
     const auto scales = shape.quant.GetScales();
     const auto zeroPoints = shape.quant.GetZeroPoints();
@@ -206,6 +214,8 @@ class GraphRunner {
     }
   }
 
+  // Rounds numbers to those that the type can hold. Without `toSteps`, quantised types only cut off
+  // the numbers beyond their range.
   static void Round(const qir::Shape& shape, Values& values, bool toSteps = true) {
     const auto round = [&](double low, double high) {
       for (float& value : values) {
@@ -241,20 +251,22 @@ class GraphRunner {
     return {kernels::Type::kFloat32, shape, Get(tensor).data()};
   }
 
-  // The recurrent cell in its float form, which takes two limits more.
+  // Computes an LSTM with the kernel for floats. Its operands are those of the layer, but for two
+  // more in the middle: the limits that are parameters of the layer.
   void ComputeLstm(const qir::QLSTMV2Layer& layer) {
-    std::vector<kernels::Tensor> inputs(26);
+    constexpr uint32_t kNumInputs = 26, kClips = 20;
+    std::vector<kernels::Tensor> inputs(kNumInputs);
     for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
       const qir::Tensor& tensor = *layer.GetInput(i);
-      if (!tensor.IsInvalid()) inputs[i < 20 ? i : i + 2] = View(tensor);
+      if (!tensor.IsInvalid()) inputs[i < kClips ? i : i + 2] = View(tensor);
     }
     float clips[] = {layer.cellClip, layer.projectionClip};
-    for (uint32_t i : {0, 1}) inputs[20 + i] = {kernels::Type::kFloat32, {1}, &clips[i]};
+    for (uint32_t i : {0, 1}) inputs[kClips + i] = {kernels::Type::kFloat32, {1}, &clips[i]};
     for (const qir::OpResult& result : layer.GetOutputs()) {
       values_[&result].resize(result.shape.GetNumElements());
     }
     kernels::Tensor cell = View(*layer.GetOutput(1)), scratch = cell;
-    scratch.shape[1] *= 4;
+    scratch.shape[1] *= 4;  // gates
     Values memory(scratch.Count());
     scratch.data = memory.data();
     const kernels::Tensor outputs[] = {scratch, View(*layer.GetOutput(0)), cell,
@@ -262,30 +274,38 @@ class GraphRunner {
     std::vector<const kernels::Tensor*> operands, results;
     for (const auto& input : inputs) operands.push_back(input.data ? &input : nullptr);
     for (const auto& output : outputs) results.push_back(&output);
-    const kernels::Operation lstm{Op::kLstm, {.activation = 4}};
+    constexpr int32_t kTanh = 4;
+    const kernels::Operation lstm{Op::kLstm, {.activation = kTanh}};
     if (const char* problem = Check(lstm, operands, results)) throw std::invalid_argument(problem);
     kernels::Compute(lstm, operands, results);
     for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
   }
 
-  // One step of a cell without peepholes and projection.
+  // Computes one step of an LSTM without peepholes and projection.
   void ComputeQuantisedLstm(const qir::QLSTMLayer& layer) {
-    const Values &x = Get(*layer.GetInput(0)), &state = Get(*layer.GetInput(13)),
-                 &output = Get(*layer.GetInput(14));
-    const size_t cells = Get(*layer.GetInput(9)).size(), inputs = x.size() * cells / state.size();
+    // The operands. Those with weights and biases are the first of four, one for each gate.
+    constexpr uint32_t kX = 0, kInputWeights = 1, kRecurrentWeights = 5, kBias = 9, kState = 13,
+                       kOutput = 14;
+    enum Gate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate };
+    const Values &x = Get(*layer.GetInput(kX)), &state = Get(*layer.GetInput(kState)),
+                 &output = Get(*layer.GetInput(kOutput));
+    const size_t cells = Get(*layer.GetInput(kBias)).size();
+    const size_t inputs = x.size() * cells / state.size();
     Values newState(state.size()), newOutput(state.size());
     for (size_t i = 0; i < state.size(); ++i) {
       const size_t batch = i / cells, cell = i % cells;
-      const auto getGate = [&](uint32_t gate) {
-        const Values &w = Get(*layer.GetInput(1 + gate)), &r = Get(*layer.GetInput(5 + gate));
-        double sum = Get(*layer.GetInput(9 + gate))[cell];
+      const auto getGate = [&](Gate gate) {
+        const Values &w = Get(*layer.GetInput(kInputWeights + gate)),
+                     &r = Get(*layer.GetInput(kRecurrentWeights + gate));
+        double sum = Get(*layer.GetInput(kBias + gate))[cell];
         for (size_t j = 0; j < inputs; ++j) sum += w[cell * inputs + j] * x[batch * inputs + j];
         for (size_t j = 0; j < cells; ++j) sum += r[cell * cells + j] * output[batch * cells + j];
         return sum;
       };
       const auto sigmoid = [](double v) { return 1 / (1 + std::exp(-v)); };
-      newState[i] = sigmoid(getGate(0)) * std::tanh(getGate(2)) + sigmoid(getGate(1)) * state[i];
-      newOutput[i] = sigmoid(getGate(3)) * std::tanh(newState[i]);
+      newState[i] = sigmoid(getGate(kInputGate)) * std::tanh(getGate(kCellGate)) +
+                    sigmoid(getGate(kForgetGate)) * state[i];
+      newOutput[i] = sigmoid(getGate(kOutputGate)) * std::tanh(newState[i]);
     }
     values_[layer.GetOutput(0)] = std::move(newState);
     values_[layer.GetOutput(1)] = std::move(newOutput);
@@ -304,8 +324,8 @@ class GraphRunner {
     }
   }
 
-  // Calls function(position in `whole`, position in `part`) for every element of a part. The steps
-  // count rows, batches and columns, in this order.
+  // Calls `function(position in whole, position in part)` for every element of a part. `steps`
+  // counts images in `height`, rows in `width` and columns in `channel`.
   template <typename F>
   static void VisitPart(const qir::Shape& whole, const qir::Shape& part, const NNTesseract& offset,
                         const NNMultiplier& steps, F function) {
@@ -329,7 +349,8 @@ class GraphRunner {
   }
 
   using Index = llvm::SmallVector<uint32_t, 5>;
-  // Takes each element of `to` from where `find` makes its index point in `from`.
+  // Sets each element of `to` to one of `from`. `find` gets the element's index in `to` and changes
+  // it to the index in `from`.
   template <typename F>
   void Move(const qir::Tensor& from, const qir::Tensor& to, F find) {
     const Values& source = Get(from);
@@ -348,7 +369,7 @@ class GraphRunner {
     }
   }
 
-  // Along one axis: where pixels lie, in 2^-23 of the operand's.
+  // The positions of a resize's pixels along one axis of its input, in units of 2^-23 pixels.
   struct PixelSteps {
     int64_t first, step;
   };
@@ -358,7 +379,9 @@ class GraphRunner {
     if (layer.alignCorners) step = to == 1 ? 0 : (from - 1) / (to - 1);
     double first = layer.halfPixelCenters ? step / 2 : 0;
     if (layer.halfPixelCenters && layer.mode == qir::ResizeMode::kBilinear) first -= 0.5;
-    if (const auto* part = layer.annotations.Find("ResizeParameter")) {  // columns before rows
+    // Layers that make a part of an image have these numbers as an annotation, which has columns
+    // before rows.
+    if (const auto* part = layer.annotations.Find("ResizeParameter")) {
       first = part->elements[2 - axis]->number;
       step = part->elements[4 - axis]->number;
     }
@@ -368,6 +391,7 @@ class GraphRunner {
     return {toSteps(first), toSteps(step)};
   }
 
+  // Computes a resize for Pixels::kInSteps.
   void ResizeInSteps(const qir::ResizeLayer& layer) {
     const qir::Dimensions &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
     const Values& x = Get(*layer.GetInput(0));
@@ -375,19 +399,20 @@ class GraphRunner {
     const PixelSteps rows = GetPixelSteps(layer, 1), columns = GetPixelSteps(layer, 2);
     const size_t channels = out[3];
     for (size_t i = 0; i < y.size(); ++i) {
-      const size_t picture = i / channels / out[2] / out[1];
+      const size_t image = i / channels / out[2] / out[1];
       const int64_t row = rows.first + int64_t(i / channels / out[2] % out[1]) * rows.step;
       const int64_t column = columns.first + int64_t(i / channels % out[2]) * columns.step;
       const auto get = [&](int64_t h, int64_t w) {
         h = std::clamp<int64_t>(h, 0, in[1] - 1);
         w = std::clamp<int64_t>(w, 0, in[2] - 1);
-        return x[((picture * in[1] + h) * in[2] + w) * channels + i % channels];
+        return x[((image * in[1] + h) * in[2] + w) * channels + i % channels];
       };
       if (layer.mode != qir::ResizeMode::kBilinear) {
         const int64_t half = layer.alignCorners ? 1 << 22 : 0;
         y[i] = get((row + half) >> 23, (column + half) >> 23);
         continue;
       }
+      // Mix four pixels by the fractions of the position, which are its low 23 bits.
       const float down = (row & 0x7FFFFF) * 0x1p-23f, right = (column & 0x7FFFFF) * 0x1p-23f;
       const auto mix = [&](int64_t h) {
         return get(h, column >> 23) * (1 - right) + get(h, (column >> 23) + 1) * right;
@@ -396,7 +421,8 @@ class GraphRunner {
     }
   }
 
-  // Layers that are nothing but that. False for others.
+  // Computes layers that only move elements, and for which there is no kernel. Returns false for
+  // other layers.
   bool ComputeMovement(const qir::Layer& layer) {
     const qir::Tensor &x = *layer.GetInput(0), &y = *layer.GetOutput();
     if (layer.Is<qir::ReverseLayer>()) {
@@ -407,14 +433,14 @@ class GraphRunner {
         }
       });
     } else if (const auto* mirror = layer.As<qir::MirrorPadLayer>()) {
-      // Counted from the edge, which is a place of its own unless it is left out.
+      // Symmetric padding repeats the element at the edge, while reflected padding leaves it out.
       const int64_t edge = mirror->mode == qir::MirrorPadMode::kSymmetric;
       Move(x, y, [&, pads = GetInts(layer, 1)](Index& index) {
         for (size_t axis = 0; axis < index.size(); ++axis) {
-          const int64_t extent = x.shape[axis], place = int64_t(index[axis]) - pads[2 * axis];
-          index[axis] = place < 0         ? -place - edge
-                        : place >= extent ? 2 * (extent - 1) - place + edge
-                                          : place;
+          const int64_t extent = x.shape[axis], position = int64_t(index[axis]) - pads[2 * axis];
+          index[axis] = position < 0         ? -position - edge
+                        : position >= extent ? 2 * (extent - 1) - position + edge
+                                             : position;
         }
       });
     } else if (const auto* shuffle = layer.As<qir::ChannelShuffleLayer>()) {
@@ -428,7 +454,7 @@ class GraphRunner {
     return true;
   }
 
-  // The sign of the difference decides.
+  // Returns the result of a comparison, for the difference of its operands.
   static bool IsTrue(Kind comparison, float difference) {
     switch (comparison) {
       case Kind::LessLayer:
@@ -462,8 +488,8 @@ class GraphRunner {
       for (uint32_t d = 0; d < depth; ++d) {
         for (uint32_t h = 0; h < height; ++h) {
           for (uint32_t w = 0; w < width; ++w) {
-            const uint32_t z =
-                plane * stride.depth + d - padding.front;  // before 0: beyond the end
+            // Unsigned: positions in the padding before 0 are beyond the end, too.
+            const uint32_t z = plane * stride.depth + d - padding.front;
             const uint32_t v = row * stride.height + h - padding.top;
             const uint32_t u = column * stride.width + w - padding.left;
             if (z >= in[1] || v >= in[2] || u >= in[3]) continue;
@@ -501,7 +527,7 @@ class GraphRunner {
           double sum = bias[output];
           for (uint32_t tap = 0; tap < taps[1] * taps[2] * taps[3]; ++tap) {
             const uint32_t d = tap / taps[3] / taps[2], h = tap / taps[3] % taps[2];
-            // Before 0: beyond the end.
+            // Unsigned: positions in the padding before 0 are beyond the end, too.
             const uint32_t z = plane * stride.depth + d * rate.depth - padding.front;
             const uint32_t v = row * stride.height + h * rate.height - padding.top;
             const uint32_t u =
@@ -519,26 +545,29 @@ class GraphRunner {
     }
   }
 
-  // The corners of a box are the middles of the first and last pixel.
+  // Cuts boxes out of images and resizes them. A box has relative coordinates: 0 is the centre of
+  // the image's first pixel, and 1 that of its last one. The corners of the box become the centres
+  // of the first and last pixel of the result.
   void ComputeCrops(const qir::CropAndResizeLayer& layer) {
     const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
     const Values &x = Get(*layer.GetInput(0)), &boxes = Get(*layer.GetInput(1));
-    const std::vector<int32_t> pictures = GetInts(layer, 2);
+    const std::vector<int32_t> images = GetInts(layer, 2);
     Values& y = Get(*layer.GetOutput());
-    // Where a row or column of the result lies in the picture.
-    const auto getPlace = [](float begin, float end, uint32_t extent, uint32_t i, uint32_t count) {
-      const double way = count == 1 ? 0 : (end - begin) * double{extent - 1.0} / (count - 1);
-      return begin * double{extent - 1.0} + i * way;
+    // Returns where row or column `i` of the result lies in the image.
+    const auto getPosition = [](float begin, float end, uint32_t extent, uint32_t i,
+                                uint32_t count) {
+      const double step = count == 1 ? 0 : (end - begin) * double{extent - 1.0} / (count - 1);
+      return begin * double{extent - 1.0} + i * step;
     };
     for (size_t i = 0; i < y.size(); ++i) {
       const uint32_t channel = i % out[3], column = i / out[3] % out[2];
       const uint32_t row = i / out[3] / out[2] % out[1], crop = i / out[3] / out[2] / out[1];
       const float* box = &boxes[4 * crop];
-      const double h = getPlace(box[0], box[2], in[1], row, out[1]),
-                   w = getPlace(box[1], box[3], in[2], column, out[2]);
+      const double h = getPosition(box[0], box[2], in[1], row, out[1]),
+                   w = getPosition(box[1], box[3], in[2], column, out[2]);
       const auto get = [&](double atRow, double atColumn) {
-        const size_t place = size_t(pictures[crop]) * in[1] + std::min<size_t>(atRow, in[1] - 1);
-        return x[(place * in[2] + std::min<size_t>(atColumn, in[2] - 1)) * in[3] + channel];
+        const size_t inputRow = size_t(images[crop]) * in[1] + std::min<size_t>(atRow, in[1] - 1);
+        return x[(inputRow * in[2] + std::min<size_t>(atColumn, in[2] - 1)) * in[3] + channel];
       };
       if (layer.mode == qir::ResizeMode::kNearest) {
         y[i] = get(std::round(h), std::round(w));
@@ -551,7 +580,7 @@ class GraphRunner {
     }
   }
 
-  // Gives every tensor one place along a new axis.
+  // Joins tensors along a new axis, where each has one position.
   void ComputePack(const qir::PackLayer& layer) {
     const qir::Tensor& y = *layer.GetOutput();
     Values& result = Get(y);
@@ -600,7 +629,7 @@ class GraphRunner {
     }
   }
 
-  // Kernels with several results.
+  // Computes a layer with several results.
   void CallForAll(const qir::Layer& layer, llvm::ArrayRef<qir::Tensor*> operands) {
     std::vector<const qir::Tensor*> results;
     for (const qir::OpResult& result : layer.GetOutputs()) {
@@ -611,7 +640,8 @@ class GraphRunner {
     for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
   }
 
-  // A tensor as a kernel takes it: indexes and conditions are no floats there.
+  // A tensor for a kernel. Here all numbers are floats, but kernels have integers as indexes, and
+  // booleans as conditions.
   struct Operand {
     kernels::Tensor floats, typed;
     std::vector<uint32_t> memory;
@@ -663,6 +693,7 @@ class GraphRunner {
     }
   }
 
+  // Returns whether Functions::kInLines concerns the layer.
   static bool IsLookedUp(const qir::Layer& layer) {
     return BaseType(layer.GetInput(0)->shape.type) == qir::DataType::Int16 &&
            layer.GetOutput()->shape.IsQuantized() &&
@@ -681,13 +712,14 @@ class GraphRunner {
     Round(to, table);
     for (size_t i = 0; i < x.size(); ++i) {
       const int code = std::lround(x[i] / from.GetScale()) + from.GetZeroPoint() - kLowest;
-      const float value = table[code / kStep], way = table[code / kStep + 1] - value;
-      y[i] = value + std::clamp(way, kLowest * to.GetScale(), kHighest * to.GetScale()) *
+      const float value = table[code / kStep], difference = table[code / kStep + 1] - value;
+      // The difference between two numbers of the table is limited to 16 bits, too.
+      y[i] = value + std::clamp(difference, kLowest * to.GetScale(), kHighest * to.GetScale()) *
                          (code % kStep) / kStep;
     }
   }
 
-  // Layers that make each element from one other. False for those that don't.
+  // Computes layers whose results each depend on a single element. Returns false for other layers.
   static bool ComputeElements(const qir::Layer& layer, const Values& x, Values& y) {
     const auto map = [&](auto function) {
       std::transform(x.begin(), x.end(), y.begin(), function);
@@ -701,7 +733,7 @@ class GraphRunner {
       case Kind::RequantizeLayer:
         return map([](float v) { return v; });
       case Kind::CastLayer:
-      case Kind::RelayoutLayer: {  // they take the stored numbers over
+      case Kind::RelayoutLayer: {  // keep the stored numbers, whatever the types make of them
         const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
         return map([&](float v) {
           const float stored = v / from.GetScale() + from.GetZeroPoint();
@@ -756,7 +788,7 @@ class GraphRunner {
   void Normalize(const qir::LayerNormLayer& layer, Values& y) {
     const Values &x = Get(*layer.GetInput(0)), &gamma = Get(*layer.GetInput(1)),
                  &beta = Get(*layer.GetInput(2));
-    // How many elements there are from an axis on.
+    // Returns the product of the extents from an axis on.
     const auto countFrom = [&](int32_t axis) {
       const auto extents = layer.GetInput(0)->shape.extents();
       return qir::Dimensions(extents.drop_front(axis < 0 ? axis + extents.size() : axis))
@@ -768,11 +800,11 @@ class GraphRunner {
       for (size_t i = row; i < row + count; ++i) sum += x[i];
       const double mean = sum / count;
       for (size_t i = row; i < row + count; ++i) squares += (x[i] - mean) * (x[i] - mean);
-      // Equal numbers have no direction.
+      // If all numbers are equal, their distance from the mean is 0.
       const double factor =
           squares > 0 ? 1 / std::sqrt(squares / count + qir::GetEpsilon(layer)) : 0;
       for (size_t i = row; i < row + count; ++i) {
-        // Each parameter is for as many elements as there are for all.
+        // `gamma` and `beta` go for a block. With fewer numbers than it has, each goes for several.
         const size_t parameter = i % block * gamma.size() / block;
         y[i] = (x[i] - mean) * factor * gamma[parameter] + beta[parameter];
       }

@@ -13,7 +13,8 @@
 
 namespace quiren::test {
 
-// A quantised type that just holds the numbers from `low` to `high`, and 0. They aren't both 0.
+// Returns the quantised type with the finest steps that holds 0 and the numbers from `low` to
+// `high`. These mustn't both be 0.
 inline qir::Shape FitType(qir::DataType type, const qir::Dimensions& dims, float low, float high) {
   low = std::min(low, 0.0f);
   high = std::max(high, 0.0f);
@@ -24,7 +25,13 @@ inline qir::Shape FitType(qir::DataType type, const qir::Dimensions& dims, float
   return {type, dims, scale, int32_t(std::lround(first - low / scale))};
 }
 
-// A graph to build, run a pass over, and look at.
+// A base for tests that build a graph, run a pass over it, and look at the result:
+//
+//   TEST_F(SomePassTest, RemovesIdentities) {
+//     AddOutput(Add<qir::IdentityLayer>({Add<qir::ReLULayer>({AddInput({1, 4, 4, 8})})}));
+//     RunAndCompare(SomePass());
+//     EXPECT_EQ(Kinds(), "ReLULayer");
+//   }
 class GraphTest : public testing::Test {
  protected:
   qir::Tensor* AddInput(const qir::Shape& shape) {
@@ -37,13 +44,14 @@ class GraphTest : public testing::Test {
     graph.AddOutput(tensor, {static_cast<uint32_t>(graph.outputs.size()), 0, true});
   }
 
-  // A layer with one result, at the end of the graph.
+  // Adds a layer of class T at the end of the graph, and returns its result. The parameters are
+  // those of the layer, in their order.
   template <typename T, typename... Parameters>
   qir::Tensor* Add(const qir::Shape& result, llvm::ArrayRef<qir::Tensor*> inputs,
                    Parameters&&... parameters) {
     return builder.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
   }
-  // One whose result is like its first operand.
+  // Adds a layer whose result has the extents and type of its first operand.
   template <typename T, typename... Parameters>
   qir::Tensor* Add(llvm::ArrayRef<qir::Tensor*> inputs, Parameters&&... parameters) {
     return Add<T>(inputs[0]->shape, inputs, std::forward<Parameters>(parameters)...);
@@ -53,19 +61,20 @@ class GraphTest : public testing::Test {
     const qir::Dimensions dims{static_cast<uint32_t>(values.size())};
     return context.CreateConstant<int32_t>({qir::DataType::Int32, dims}, values);
   }
-  // What goes before and behind each dimension.
+  // Makes a constant with two numbers for each dimension, such as the padding before and after it.
   qir::Constant* MakePairs(std::vector<int32_t> values) {
     const qir::Dimensions dims{static_cast<uint32_t>(values.size() / 2), 2};
     return context.CreateConstant<int32_t>({qir::DataType::Int32, dims}, values);
   }
-  // Numbers between -1 and 1, others at each call: who exchanges two constants is noticed.
+  // Makes a constant with numbers between -1 and 1. Each call gives others, so that tests notice if
+  // a pass exchanges two constants.
   qir::Constant* MakeFloats(const qir::Dimensions& dims) {
     std::vector<float> values(dims.GetNumElements());
     for (float& value : values) value = std::sin(numFloats_++ * 1.7f + 1);
     return context.CreateConstant<float>({qir::DataType::Float32, dims}, values);
   }
 
-  // Without the outputs: "PadLayer Conv2DLayer".
+  // Returns the kinds of all layers but the outputs, such as "PadLayer Conv2DLayer".
   std::string Kinds() const {
     std::string kinds;
     for (const qir::Layer& layer : graph) {
@@ -81,8 +90,8 @@ class GraphTest : public testing::Test {
     return text.str();
   }
 
-  // The pass must leave the numbers alone, but for `tolerance`. Inputs lie between `low` and
-  // `high`.
+  // Runs the pass, and expects the graph to compute the same as before, give or take `tolerance`.
+  // The inputs are random numbers between `low` and `high`.
   void RunAndCompare(qir::Pass&& pass, float tolerance = 0, float low = -1, float high = 1) {
     const auto before = GraphRunner::Run(graph, low, high);
     ASSERT_TRUE(pass.Run(graph));

@@ -7,7 +7,8 @@
 
 namespace quiren::test {
 
-// Functions of the platform that our code doesn't call itself.
+// Returns a function of the simulated platform. Tests call these by name, since the library itself
+// doesn't need them.
 template <typename Function>
 Function* FindPlatformFunction(const char* name) {
   static const util::DynamicLibrary library("libandroid.so");
@@ -21,7 +22,8 @@ struct ReleaseHardwareBuffer {
 };
 using HardwareBufferPtr = std::unique_ptr<AHardwareBuffer, ReleaseHardwareBuffer>;
 
-// The width of a blob is its size in bytes.
+// Allocates a buffer that the platform's processes and devices can share. For blobs, `width` is the
+// size in bytes.
 inline HardwareBufferPtr MakeHardwareBuffer(uint32_t format, uint32_t width, uint32_t height = 1) {
   AHardwareBuffer_Desc desc = {};
   desc.format = format;
@@ -34,7 +36,7 @@ inline HardwareBufferPtr MakeHardwareBuffer(uint32_t format, uint32_t width, uin
   return HardwareBufferPtr(buffer);
 }
 
-// The CPU's view of a buffer, until the end of the scope.
+// Lets the CPU use a buffer until the end of the scope.
 class HardwareBufferLock {
  public:
   explicit HardwareBufferLock(const HardwareBufferPtr& buffer) : buffer_(buffer.get()) {
@@ -50,7 +52,7 @@ class HardwareBufferLock {
   HardwareBufferLock(const HardwareBufferLock&) = delete;
   HardwareBufferLock& operator=(const HardwareBufferLock&) = delete;
 
-  // Null when someone else has the buffer.
+  // Returns nullptr if the buffer is locked already.
   void* GetAddress() const { return address_; }
 
  private:

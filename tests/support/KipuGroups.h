@@ -4,11 +4,14 @@
 
 namespace quiren::test {
 
-// Decides which operations run as one, as the compiler does, for operations of the test's own.
-// Nothing when it refuses.
+// Returns the groups of layers that the compiler would run as one on the KIPU, or std::nullopt if
+// its pass fails. Each group lists the layers by their index. `operations` has an operation for
+// each layer, which the test describes as it likes.
 inline std::optional<std::vector<std::vector<uint32_t>>> GroupOperations(
     qir::Graph& graph, std::vector<kipu::KipuOp>& operations) {
   using namespace kipu;
+  // The compiler's pass finds operations and the network in the passes before it. So this one
+  // stands for the pass that asks the KIPU's libraries for operations.
   struct GivenOperationsPass : CreateKipuOpPass {
     GivenOperationsPass() : CreateKipuOpPass(none) {}
     KipuOpRegistrationTable none;
@@ -17,13 +20,13 @@ inline std::optional<std::vector<std::vector<uint32_t>>> GroupOperations(
   completed.push_back(std::make_unique<ParseQirNetworkPass>());
   completed.back()->Run(graph);
   auto given = std::make_unique<GivenOperationsPass>();
-  std::vector<KipuOp>& lent = given->operations;
-  lent.swap(operations);
+  std::vector<KipuOp>& lentOperations = given->operations;
+  lentOperations.swap(operations);
   completed.push_back(std::move(given));
   NetworkDeepFusionPass pass;
   pass.completedPasses = completed;
   const bool isGrouped = pass.Run(graph);
-  lent.swap(operations);
+  lentOperations.swap(operations);
   return isGrouped ? std::optional(pass.groups) : std::nullopt;
 }
 

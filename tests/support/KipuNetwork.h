@@ -7,12 +7,18 @@
 #include "tests/support/NetworkExample.h"
 #include "tests/support/RandomZunaNetwork.h"
 
-// Networks that the KIPU runs all of.
+// Compiles and runs networks on the simulated KIPU alone:
+//
+//   const Machine machine(kKipuMachine);
+//   RegisterAll();
+//   RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
+//   const NetworkExample example(network.graph);
+//   const auto results = KipuNetwork::Run(example, network);  // compare with example.outputs
 
 namespace quiren::test {
 
 inline constexpr char kKipuMachine[] = R"({"devices": {"KIPU": {}}})";
-// The same with an accelerator system, whose commands run the network.
+// The same machine with an accelerator system, which runs the network's commands.
 inline constexpr char kKipuInSystem[] =
     R"({"global": {"kolvex_present": true, "kolvex_version": 2000000}, "devices": {"KIPU": {}}})";
 
@@ -20,6 +26,7 @@ struct KipuNetwork {
   using TargetId = compiler::TargetId;
   using Results = std::vector<GraphRunner::Values>;
 
+  // Returns the operations of the KIPU's two libraries.
   static const kipu::KipuOpRegistrationTable& GetOperations() {
     static const auto& operations = *[] {
       auto* table = new kipu::KipuOpRegistrationTable;
@@ -28,17 +35,19 @@ struct KipuNetwork {
     }();
     return operations;
   }
+  // Returns whether the KIPU supports a layer.
   static bool TakesLayer(const qir::Graph& graph, const qir::Layer& layer) {
     static const CompilerOptions options;
     kipu::QirConverter checker(options, graph, GetOperations());
     checker.Visit(layer);
     return checker.GetVerdicts().back();
   }
+  // Returns a random network of layers that the KIPU supports.
   static RandomZunaNetwork MakeRandom(uint32_t seed) {
     return {seed, TargetId::ZUNA_2_0, RandomZunaNetwork::Purpose::kNumbers, TakesLayer};
   }
 
-  // Null, and the reason in the log, when it doesn't compile.
+  // Returns nullptr if the network doesn't compile. The log then has the reason.
   static std::unique_ptr<Runtime> Compile(ZunaGraph& network,
                                           std::vector<std::string> arguments = {}) {
     arguments.insert(arguments.begin(), "test");
@@ -47,7 +56,7 @@ struct KipuNetwork {
     return compiler::Compile(network.context.GetModule(), options).runtime;
   }
 
-  // Empty when it doesn't run.
+  // Returns the outputs for the example's inputs, or nothing if the network doesn't compile or run.
   static Results Run(const NetworkExample& example, ZunaGraph& network) {
     const auto runtime = Compile(network);
     if (!runtime || !runtime->Prepare()) return {};

@@ -4,7 +4,8 @@
 
 namespace quiren::test {
 
-// The first KIPU of the machine, and all of its memory.
+// Opens the first KIPU of the machine, and returns it with the sizes of its whole memory. Without a
+// KIPU, the result has no device.
 inline kipu::DeviceLimits OpenKipu() {
   using namespace kipu;
   ClPlatform* platform = nullptr;
@@ -18,12 +19,15 @@ inline kipu::DeviceLimits OpenKipu() {
   limits.l1Size = GetValue<uint32_t>(clGetDeviceInfo, device, kDeviceL1Size).value_or(0);
   limits.l2Size = GetValue<uint32_t>(clGetDeviceInfo, device, kDeviceL2Size).value_or(0);
   limits.l1Alignment = GetValue<uint32_t>(clGetDeviceInfo, device, kDeviceL1Alignment).value_or(1);
-  limits.l2Alignment =
-      GetValue<uint32_t>(clGetDeviceInfo, device, kDeviceBaseAddressAlignment).value_or(8) / 8;
+  constexpr uint32_t kBitsPerByte = 8;  // this alignment is in bits
+  limits.l2Alignment = GetValue<uint32_t>(clGetDeviceInfo, device, kDeviceBaseAddressAlignment)
+                           .value_or(kBitsPerByte) /
+                       kBitsPerByte;
   return limits;
 }
 
-// What was recorded; nothing when that can't be a pattern.
+// Ends the recording of commands, and returns them as a pattern: the form in which a compiled
+// network has them. Returns nothing if the runtime library can't make one.
 inline std::vector<uint8_t> FinishPattern(const kipu::KIPURuntimeConfig& config) {
   using namespace kipu;
   ClBatch* batch = config.batch.get();

@@ -7,15 +7,16 @@
 
 namespace quiren::test {
 
-// Changes something about a layer, as no table of layers thinks of: for whoever promises to run
-// whatever his checker takes.
+// Makes random changes to layers, so that they become cases that no table of layers has. With
+// these, tests check that a backend compiles every layer that its support checker accepts.
 class LayerChanger {
  public:
   explicit LayerChanger(uint32_t seed) : random_(seed) {}
 
+  // Returns a random number below `count`.
   uint32_t Pick(uint32_t count) { return random_() % count; }
 
-  // Changes a result, an operand or the parameters of a layer.
+  // Changes a result, an operand or the parameters of a random layer.
   void Change(ZunaGraph& graph) {
     auto position = graph.graph.begin();
     std::advance(position, Pick(graph.graph.size() - 1));
@@ -37,7 +38,7 @@ class LayerChanger {
         break;
     }
     layer.DeriveParameters();
-    // The results follow.
+    // Give the results the extents that follow from the change.
     if (!qir::ValidateLayer(layer)) return;
     const auto results = qir::DeriveOutputShapes(layer);
     if (!results) return;
@@ -47,8 +48,9 @@ class LayerChanger {
   }
 
  private:
+  // Returns a small number most of the time, otherwise 0, 255 or 510.
   uint32_t MakeNumber() { return Pick(8) ? 1 + Pick(20) : Pick(3) * 255; }
-  // Also what nobody could compute.
+  // Can also return an extent that is dynamic, or too large for any memory.
   uint32_t MakeAnyNumber() {
     constexpr uint32_t kOdd[] = {qir::kDynamic, qir::kDynamic - 1, 0x80000000, 65536};
     return Pick(8) ? MakeNumber() : kOdd[Pick(std::size(kOdd))];
@@ -72,11 +74,12 @@ class LayerChanger {
     }
   }
 
-  // Another extent, or another number where the operand says what to do.
+  // Changes an operand's extents, or a value if it is a constant of integers, such as the axes of a
+  // mean. Some constants become inputs.
   void ChangeOperand(ZunaGraph& graph, qir::Layer& layer, uint32_t i) {
     qir::Tensor* operand = layer.GetInput(i);
     if (!operand) return;
-    if (operand->IsConstant() && Pick(4) == 0) {  // computed
+    if (operand->IsConstant() && Pick(4) == 0) {
       return layer.SetInput(i, graph.AddInput(operand->shape));
     }
     if (operand->shape.type == qir::DataType::Int32) {
@@ -94,7 +97,7 @@ class LayerChanger {
   std::mt19937 random_;
 };
 
-// Whether the plain kernels would take too long, or can't know.
+// Returns whether a layer is too large to be computed by the plain kernels, or has dynamic extents.
 inline bool IsTooLarge(const qir::Layer& layer) {
   const auto isLarge = [](const qir::Tensor* tensor) {
     return tensor && tensor->shape.GetNumElements64().value_or(UINT64_MAX) > 1'000'000;

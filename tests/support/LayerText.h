@@ -12,11 +12,13 @@
 //
 //   MakeLayer<TransposeLayer>(builder, "f32[2,3,4] i32{0,2,1} -> f32[2,4,3]")
 //
-// f32[2,?]      a tensor with an unknown extent; f32 is a scalar
-// i32{0,2,1}    a constant vector; i32[2,2]{0,0,1,1} has extents of its own
-// u8a[8]*0.5+128  scale and zero point
-// f32[16,8]x4   the same four times
-// _             left out
+// f32[2,?]        a tensor with a dynamic extent; f32 is a scalar
+// i32{0,2,1}      a constant vector; i32[2,2]{0,0,1,1} has two dimensions
+// u8a[8]*0.5+128  a quantised tensor with its scale and zero point
+// f32[16,8]x4     four tensors of the same shape
+// _               an operand that is left out
+//
+// ParseType has the names of all types: "s" at the end means symmetric, and "a" asymmetric.
 
 namespace quiren::test {
 
@@ -50,7 +52,7 @@ inline std::vector<uint32_t> ParseNumbers(const std::string& text) {
   return numbers;
 }
 
-// The low bits of each value, as many as an element has.
+// Makes a constant whose elements are the low bits of `values`.
 inline qir::Constant* MakeConstant(qir::Context& context, const qir::Shape& shape,
                                    const std::vector<uint32_t>& values) {
   const auto make = [&]<typename T>(T) {
@@ -66,37 +68,43 @@ inline qir::Constant* MakeConstant(qir::Context& context, const qir::Shape& shap
   }
 }
 
+// Returns the tensors that `text` describes. Throws an exception if it has a mistake.
 inline std::vector<qir::Tensor*> ParseTensors(qir::Context& context, const std::string& text) {
   static const std::regex kTensor(
       R"((\w+?)(\[([^\]]*)\])?(\{\})?(\*([^+ ]+?))?(\+(-?\d+))?(x(\d+))?)");
   std::vector<qir::Tensor*> tensors;
   std::istringstream stream(text);
   for (std::string token; stream >> token;) {
-    // Many values would be too much for the regular expression.
+    // Take out the values between the braces: many would be too much for the regular expression.
     const size_t begin = std::min(token.find('{'), token.size());
-    const std::string inner = token.substr(begin, token.find('}', begin) - begin).erase(0, 1);
-    if (!inner.empty()) token.erase(begin + 1, inner.size());
+    const std::string valueText = token.substr(begin, token.find('}', begin) - begin).erase(0, 1);
+    if (!valueText.empty()) token.erase(begin + 1, valueText.size());
     std::smatch match;
     if (!std::regex_match(token, match, kTensor)) throw std::invalid_argument(token);
-    const uint32_t count = match[10].matched ? std::stoul(match[10]) : 1;
-    if (match[1] == "_") {
+    // The groups of `kTensor`.
+    enum { kType = 1, kBrackets, kExtents, kBraces, kScale = 6, kZeroPoint = 8, kCount = 10 };
+    const uint32_t count = match[kCount].matched ? std::stoul(match[kCount]) : 1;
+    if (match[kType] == "_") {
       tensors.insert(tensors.end(), count, context.CreateInvalidTensor());
       continue;
     }
-    const auto values = ParseNumbers(inner);
-    auto extents = ParseNumbers(match[3]);
-    if (!match[2].matched && match[4].matched) extents = {static_cast<uint32_t>(values.size())};
-    const qir::Shape shape(ParseType(match[1]), qir::Dimensions(extents),
-                           match[6].matched ? std::stof(match[6]) : 1.0f,
-                           match[8].matched ? std::stoi(match[8]) : 0);
+    const auto values = ParseNumbers(valueText);
+    auto extents = ParseNumbers(match[kExtents]);
+    const bool isConstant = match[kBraces].matched;
+    if (!match[kBrackets].matched && isConstant) extents = {static_cast<uint32_t>(values.size())};
+    const qir::Shape shape(ParseType(match[kType]), qir::Dimensions(extents),
+                           match[kScale].matched ? std::stof(match[kScale]) : 1.0f,
+                           match[kZeroPoint].matched ? std::stoi(match[kZeroPoint]) : 0);
     for (uint32_t i = 0; i < count; ++i) {
-      tensors.push_back(match[4].matched ? MakeConstant(context, shape, values)
-                                         : context.CreateTensor(shape));
+      tensors.push_back(isConstant ? MakeConstant(context, shape, values)
+                                   : context.CreateTensor(shape));
     }
   }
   return tensors;
 }
 
+// Adds a layer of class T at the end of the builder's graph. `text` has its operands, "->", and its
+// results. Parameters keep their defaults.
 template <typename T>
 T* MakeLayer(qir::GraphBuilder& builder, const std::string& text) {
   const size_t arrow = text.find("->");

@@ -5,14 +5,18 @@
 #include "bench/MobileNet.h"
 #include "tests/support/ZunaFlows.h"
 
-// A MobileNet as flows of ZUNA 3.0, which are joined as far as there are good tiles for them.
+// Cuts the flows of a MobileNet into tiles for ZUNA 3.0. A flow is what the engines do for a layer.
+// Several flows can be joined: the accelerator then computes them together, tile by tile.
+//
+//   const std::vector<NamedFlow> flows = MakeMobileNetFlows(bench::MobileNetV1());
+//   TileInGroups(flows, type, level, [&](const TileContext& context, size_t begin, size_t end) {});
 
 namespace quiren::zuna::V3_0 {
 
 struct NamedFlow {
   std::string name;
-  TileSize input;
-  std::function<StepStatus(Flows&)> add;
+  TileSize input;                         // the extents of the tensor that the flow reads
+  std::function<StepStatus(Flows&)> add;  // joins the flow to a group
 };
 
 inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>& layers) {
@@ -23,14 +27,14 @@ inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>
   for (const Layer& layer : layers) {
     const uint32_t window = layer.window, stride = layer.stride, channels = layer.channels;
     const bench::Same padding = bench::SamePadding(tensor.w, layer);
-    const uint32_t both = padding.before + padding.after;
+    const uint32_t paddingSum = padding.before + padding.after;
     switch (layer.kind) {
       case Layer::kConvolution:
       case Layer::kDepthwise: {
         const bool isDepthwise = layer.kind == Layer::kDepthwise;
         const Kind kind = isDepthwise ? Kind::Depthwise : Kind::Conv;
         flows.push_back({isDepthwise ? "depthwise" : "convolution", tensor, [=](Flows& f) {
-                           return f.Convolve(window, stride, both, channels, kind);
+                           return f.Convolve(window, stride, paddingSum, channels, kind);
                          }});
         break;
       }
@@ -55,11 +59,11 @@ inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>
   return flows;
 }
 
-// How far flows are joined at each level of optimisation.
+// The rules for joining flows at a level of optimisation.
 struct JoinRules {
   TileOptions options;
-  bool hasDirectLinks = false;
-  uint32_t maxFused = 0;  // steps that use the convolution buffer, behind the first one
+  bool hasDirectLinks = false;  // whether results of convolutions may bypass the share buffer
+  uint32_t maxFused = 0;        // how many flows after the first one may use the convolution buffer
 };
 inline JoinRules GetJoinRules(uint32_t level) {
   switch (level) {
@@ -74,7 +78,9 @@ inline JoinRules GetJoinRules(uint32_t level) {
   }
 }
 
-// Calls `report` with each group, whose tiles the context holds. Returns how many flows have none.
+// Joins flows to groups, as far as the rules of `level` allow it and there are tiles for them.
+// Calls `report(context, begin, end)` for each group: the context has the tiles of the flows from
+// `begin` up to `end`. Returns how many flows can't be cut into tiles, not even alone.
 template <typename Report>
 uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, uint32_t level,
                       Report&& report) {
@@ -83,6 +89,7 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
   uint32_t untiled = 0;
   for (size_t begin = 0; begin < flows.size();) {
     size_t end = begin + 1;
+    // Find the longest group that begins here.
     {
       context.Reset();
       Flows group(context, flows[begin].input, type);
@@ -97,6 +104,7 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
         if (isTiled) end = next + 1;
       }
     }
+    // Cut it into tiles once more, without the flows that were tried in vain.
     context.Reset();
     Flows group(context, flows[begin].input, type);
     for (size_t i = begin; i < end; ++i) flows[i].add(group);

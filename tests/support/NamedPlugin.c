@@ -5,8 +5,9 @@
 
 #include "quiren/vpu_plugin.h"
 
-// A plug-in whose file name says what it offers: "..._op_<operation>,<vendor>,<size>.so", with "-"
-// for what it leaves out.
+// A plug-in for the vision DSP, for tests. Its file name says which operation it offers:
+// "..._op_<operation>,<vendor>,<size of the parameters>.so". "-" stands for a name that is missing.
+// PluginFolder.h makes copies with such names.
 
 static bool IsSupported(uint32_t inputCount, const CustomOpTensorDesc* inputs, uint32_t outputCount,
                         const CustomOpTensorDesc* outputs) {
@@ -14,14 +15,16 @@ static bool IsSupported(uint32_t inputCount, const CustomOpTensorDesc* inputs, u
   return outputCount == 1 && (inputCount == 0 || inputs[0].dataType != CUSTOM_OP_TENSOR_INT32);
 }
 
-// Writes what it is told, and 200 bytes too many.
+// Stores its arguments as parameters. Also writes 200 bytes more than parameters may have, which
+// the compiler has to survive. Returns an error if the first input has a single dimension.
 static uint32_t SetUp(uint32_t inputCount, const CustomOpTensorDesc* inputs, uint32_t outputCount,
                       const CustomOpTensorDesc* outputs, void* params, uint32_t banksContiguous,
                       uint32_t bankCount, uint32_t bank0Size, uint32_t bank1Size) {
   (void)outputs;
   const uint32_t values[] = {inputCount, outputCount, banksContiguous,
                              bankCount,  bank0Size,   bank1Size};
-  memset(params, 0xAB, 252 + 200);
+  enum { kMaxSize = 252, kExcess = 200 };
+  memset(params, 0xAB, kMaxSize + kExcess);
   memcpy(params, values, sizeof values);
   return inputs[0].rank == 1;
 }

@@ -8,8 +8,13 @@
 
 namespace quiren::test {
 
-// What a caller knows of a graph, with numbers that the plain kernels compute. To be made before a
-// compilation changes the graph.
+// Inputs for a network, and the outputs that the plain kernels compute from them. It has to be made
+// before the graph is compiled, since compiling changes the graph:
+//
+//   const NetworkExample example(graph);
+//   const auto runtime = compiler::Compile(graph.module, options).runtime;
+//   runtime->Prepare();
+//   const auto outputs = example.Infer(*runtime);  // compare them with example.outputs
 class NetworkExample {
  public:
   using Values = GraphRunner::Values;
@@ -23,7 +28,8 @@ class NetworkExample {
     SetShapes(graph);
   }
 
-  // Those of the same graph in another size; the numbers that are there stand at the beginning.
+  // Takes over the extents of `graph`, which is the same network with others, such as another
+  // batch. The inputs keep their numbers, as many as fit. `outputs` stay as they are.
   void SetShapes(const qir::Graph& graph) {
     inputShapes.clear();
     outputShapes.clear();
@@ -36,25 +42,26 @@ class NetworkExample {
     }
   }
 
-  // What a compiled network makes of the inputs. Nothing when it doesn't run.
+  // Returns the outputs of a compiled network, or std::nullopt if it doesn't run.
   std::optional<std::vector<Values>> Infer(Runtime& runtime) const {
-    const Buffers from = StoreInputs();
-    Buffers to = MakeOutputs();
+    const Buffers inputBuffers = StoreInputs();
+    Buffers outputBuffers = MakeOutputs();
     for (size_t i = 0; i < inputs.size(); ++i) {
-      const std::vector<uint8_t>& data = from[i];
+      const std::vector<uint8_t>& data = inputBuffers[i];
       if ((i < isOpen.size() && isOpen[i] && !runtime.SetInferenceInputShape(i, inputShapes[i])) ||
           !runtime.SetInferenceInput(i, data.data(), data.size())) {
         return std::nullopt;
       }
     }
     for (size_t i = 0; i < outputs.size(); ++i) {
-      if (!runtime.SetInferenceOutput(i, to[i].data(), to[i].size())) return std::nullopt;
+      std::vector<uint8_t>& data = outputBuffers[i];
+      if (!runtime.SetInferenceOutput(i, data.data(), data.size())) return std::nullopt;
     }
     if (!runtime.Inference()) return std::nullopt;
-    return ReadOutputs(to);
+    return ReadOutputs(outputBuffers);
   }
 
-  // The same behind an inference with other numbers.
+  // Does the same after an inference with other numbers, of which nothing may be left.
   std::optional<std::vector<Values>> InferAgain(Runtime& runtime) const {
     NetworkExample other = *this;
     for (Values& values : other.inputs) std::reverse(values.begin(), values.end());
@@ -85,7 +92,7 @@ class NetworkExample {
     return values;
   }
 
-  // Real numbers as the elements of a tensor.
+  // Returns real numbers as the elements of a tensor, in the form of its type.
   static std::vector<uint8_t> Store(const qir::Shape& shape, const Values& values) {
     const size_t size = GetDataTypeSize(shape.type);
     std::vector<uint8_t> bytes(values.size() * size);
@@ -108,7 +115,9 @@ class NetworkExample {
 
   std::vector<qir::Shape> inputShapes, outputShapes;
   std::vector<Values> inputs, outputs;
-  std::vector<bool> isOpen;  // the compiled network has to hear the extents of this input
+  // Which inputs have dynamic dimensions, so that the runtime has to be told their extents. Empty:
+  // none.
+  std::vector<bool> isOpen;
 };
 
 }  // namespace quiren::test

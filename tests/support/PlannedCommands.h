@@ -5,9 +5,9 @@
 
 namespace quiren::test {
 
-// Gives commands what encoding needs of them, in place of the passes: tensors lie side by side in
-// memory with 16 bytes a pixel, and each command has tiles of its own. Answers the first command
-// that has none, or null.
+// Prepares commands of ZUNA 1.5 to 2.1 for encoding, without the compiler's passes: gives each
+// tensor a pitch with a multiple of 16 channels, and each command its own tiles. Returns the first
+// command that can't be cut into tiles, or nullptr if there is none.
 inline const zuna::V1_X::ci::CommandInfo* PlanCommands(zuna::V1_X::ci::CommandInfoList& commands,
                                                        const CompilerOptions& options) {
   using namespace zuna::V1_X;  // NOLINT
@@ -16,15 +16,15 @@ inline const zuna::V1_X::ci::CommandInfo* PlanCommands(zuna::V1_X::ci::CommandIn
     for (ci::TensorView& view : command.views) {
       if (!view) continue;
       const qir::Dimensions dims = qir::NormalizeTo4D(view.tensor->shape);
-      // Blocks are rearranged into pixels of 4.
-      const uint32_t step = command.layer->Is<qir::DepthToSpaceLayer>() ? 4 : 16;
-      view.pitch = {dims[2], dims[1], (dims[3] + step - 1) / step * step};
+      // For DepthToSpace, pixels have a multiple of 4 channels.
+      const uint32_t alignment = command.layer->Is<qir::DepthToSpaceLayer>() ? 4 : 16;
+      view.pitch = {dims[2], dims[1], (dims[3] + alignment - 1) / alignment * alignment};
     }
     const auto info = tile::MakeTileLayerInfo(command);
     auto tilings = info ? tile::FindTiles(settings, {*info}) : std::vector<tile::TilingResult>();
     if (tilings.size() != 1) return &command;
     command.tiling = std::make_unique<tile::TilingResult>(std::move(tilings[0]));
-    command.tiling->indices = {};  // the first is as good as any
+    command.tiling->indices = {};  // choose the first of the possible tilings
   }
   return nullptr;
 }

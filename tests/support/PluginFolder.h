@@ -9,7 +9,8 @@
 
 namespace quiren::test {
 
-// A folder with copies of the plug-in of NamedPlugin.c, until the end of the scope.
+// A folder with plug-ins for the vision DSP, until the end of the scope. They are copies of
+// NamedPlugin.c, whose names say what they offer.
 class PluginFolder {
  public:
   explicit PluginFolder(std::initializer_list<const char*> operations = {})
@@ -21,7 +22,8 @@ class PluginFolder {
   PluginFolder(const PluginFolder&) = delete;
   ~PluginFolder() { std::filesystem::remove_all(path); }
 
-  // "conv,acme,252"
+  // Adds a plug-in, and returns its path. "conv,acme,252" is the operation "conv" of the vendor
+  // "acme", with 252 bytes of parameters.
   std::string Add(const std::string& operation) const {
     const std::string file = path + "/libtarnivelle_axu_custom_op_" + operation + ".so";
     std::filesystem::copy_file(QUIREN_TEST_PLUGIN, file);
@@ -31,7 +33,8 @@ class PluginFolder {
   const std::string path;
 };
 
-// Two operations for the compiler: it loads them once in a process, so all tests share them.
+// Gives the compiler two operations, "conv" and "full". It loads plug-ins only once in a process,
+// so all tests of a program share them.
 inline void UseTestPlugins() {
   static const PluginFolder folder({"conv,acme,24", "full,acme,252"});
   setenv("VYKNN_VPU_CUSTOM_LIBRARY_PATH", folder.path.c_str(), 1);

@@ -12,7 +12,8 @@
 
 namespace quiren::test {
 
-// Has the profiler on, until the end of the scope.
+// Turns the profiler on until the end of the scope, and reads its report. `timesOperations`: the
+// report has the time of each operation, too.
 class ProfileLog {
  public:
   explicit ProfileLog(bool timesOperations = true) {
@@ -27,7 +28,7 @@ class ProfileLog {
     util::Profiler::ReadSettings();
   }
 
-  // Runtimes report when they end.
+  // Returns the report. A runtime writes its part when it is destroyed.
   std::string Read() const {
     std::ifstream file(path_);
     return {std::istreambuf_iterator<char>(file), {}};

@@ -9,21 +9,29 @@ namespace quiren::test {
 
 using namespace qir;  // NOLINT: all of it is about layers
 
-// A graph thrown together from the layers that the passes of every compilation look for.
+// A base for tests of passes that makes random graphs, of the layers that the passes look for:
+//
+//   for (int i = 0; i < 12; ++i) AddLayers();
+//   AddOutputs();
+//   RunAndCompare(SomePass());
 class RandomGraph : public GraphTest {
  protected:
   explicit RandomGraph(uint32_t seed) : random_(seed) {}
 
+  // Returns a random number below `count`.
   uint32_t Pick(uint32_t count) { return random_() % count; }
-  // Often the last one: most layers have one reader.
+  // Returns a tensor for the next layer to read. Often that is the last one, so that most tensors
+  // have a single reader.
   Tensor* PickTensor() { return Pick(4) ? tensors_.back() : tensors_[Pick(tensors_.size())]; }
+  // Lets later layers read the tensor.
   void Keep(Tensor* tensor) { tensors_.push_back(tensor); }
 
+  // Adds a few layers of a random kind. Adds none if they can't read the tensor that was picked.
   void AddLayers() {
     Tensor* x = PickTensor();
     const Shape& shape = x->shape;
     const bool isFloat = shape.type == DataType::Float32;
-    const bool isPicture = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
+    const bool isImage = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
     switch (Pick(14)) {
       case 0:
         return Keep(Add<ReLULayer>({x}));
@@ -38,9 +46,9 @@ class RandomGraph : public GraphTest {
       case 5:
         return AddConversion(x);
       case 6:
-        return isPicture ? AddPaddedPool(x) : void();
+        return isImage ? AddPaddedPool(x) : void();
       case 7:
-        return isPicture && isFloat ? AddPaddedConvolution(x) : void();
+        return isImage && isFloat ? AddPaddedConvolution(x) : void();
       case 8:
         return isFloat && x->IsInput() && normalises_ ? AddNormalisation(x) : void();
       case 9:
@@ -55,13 +63,14 @@ class RandomGraph : public GraphTest {
     }
   }
 
-  // All types hold the same numbers, so that nothing is lost on the way.
+  // Returns a random 8-bit type. All of them hold the same numbers, so that converting from one to
+  // another loses nothing.
   virtual Shape PickBytes(const Dimensions& dims) {
     if (Pick(2)) return Shape(DataType::UInt8Asymmetric, dims, 0x1p-5f, 128);
     return Shape(Pick(2) ? DataType::Int8Asymmetric : DataType::Int8Symmetric, dims, 0x1p-5f, 0);
   }
 
-  // Some results are left unread.
+  // Makes outputs of the tensors that no layer reads, but for a few.
   void AddOutputs() {
     for (Tensor* tensor : tensors_) {
       if (tensor->uses.empty() && (graph.outputs.empty() || Pick(8))) AddOutput(tensor);
@@ -70,7 +79,7 @@ class RandomGraph : public GraphTest {
   }
 
   std::mt19937 random_;
-  bool normalises_ = true;
+  bool normalises_ = true;  // whether there are normalisations
   std::vector<Tensor*> tensors_ = {AddInput({1, 5, 4, 6}), AddInput({6, 4})};
 
  private:
@@ -96,6 +105,7 @@ class RandomGraph : public GraphTest {
     Keep(Add<TransposeLayer>(result, {x, MakeInts(order)}));
   }
 
+  // Joins `x` with itself.
   void AddTwice(Tensor* x) {
     Shape result = x->shape;
     const uint32_t axis = Pick(result.GetRank());
@@ -132,8 +142,8 @@ class RandomGraph : public GraphTest {
     NNSize size, stride;
     NNPadding padding;
   };
-  // `result` has the extents of the picture, and gets a pixel for each place of the window instead.
-  // Some windows pad the picture themselves.
+  // Returns a random window for an image with the extents of `result`, and changes these to the
+  // extents of the layer's result. Some windows have padding of their own.
   Window PickWindow(Shape& result) {
     uint32_t &height = result[1], &width = result[2];
     const NNSize size{.width = 1 + Pick(std::min(3u, width)),
@@ -167,7 +177,7 @@ class RandomGraph : public GraphTest {
         Add<Conv2DLayer>(result, {padded, filter, MakeFloats({2})}, stride, padding, NNSize{1, 1}));
   }
 
-  // Of the last axis, spelled out.
+  // Adds a normalisation of the last axis, made of simple layers.
   void AddNormalisation(Tensor* x) {
     Shape row = x->shape;
     row[row.size() - 1] = 1;
@@ -186,8 +196,10 @@ class RandomGraph : public GraphTest {
     Keep(Add<SumLayer>(result, {x, MakeInts({static_cast<int32_t>(axis)})}, true));
   }
 
-  // The constant has the innermost axes of x, or nothing but axes of 1, be they more than x has, or
-  // brings extents of its own.
+  // Subtracts a constant from `x`, or `x` from a constant. The constant has
+  //   0: the last axes of `x`,
+  //   1: only extents of 1, and perhaps more axes than `x`,
+  //   2: the extents of `x`, but 2 in place of each 1.
   void AddDifference(Tensor* x) {
     Dimensions result = x->shape, other = result;
     switch (Pick(3)) {

@@ -9,23 +9,29 @@
 #include "proprietary/backends/zuna/v3/target/ZunaBackend.h"
 #include "tests/support/CommandProof.h"
 
-// Networks that nobody thought of, of layers that ZUNA takes.
+// Random networks of layers that ZUNA supports, or another accelerator. The same seed always gives
+// the same network:
+//
+//   RandomZunaNetwork network(seed, target, RandomZunaNetwork::Purpose::kNumbers);
+//   if (!network.IsTaken()) continue;
 
 namespace quiren::test {
 
 class RandomZunaNetwork : public CommandNetwork {
  public:
+  // What the test does with the network.
   enum class Purpose {
-    kCommands,  // for Prove(): every number matters, and there are layers that only rewrites make
-    kNumbers,   // for whoever computes: what a caller describes, and how far results may be off
-    kSizes,     // for whoever only compiles: the same with thousands of channels
-    kFlows,     // as for kCommands, of layers that become flows of ZUNA 3.0
+    kCommands,  // checks commands with Prove(). Some layers are of kinds that only rewrites make
+    kNumbers,   // runs it: all layers can come from callers, and GetTolerance knows how exact it is
+    kSizes,     // only compiles it: the layers are those of kNumbers, with thousands of channels
+    kFlows,     // checks flows of ZUNA 3.0, with layers like those of kCommands
   };
 
-  // Another accelerator, which knows floats and bytes, and has to do with larger pictures.
+  // Returns whether an accelerator supports a layer. With such a function, networks aren't for
+  // ZUNA: they have 8-bit types or floats, and larger images.
   using TakesLayer = std::function<bool(const qir::Graph&, const qir::Layer&)>;
 
-  // Pictures have few rows and columns, or between 17 and `side` when that is more.
+  // Images have few rows and columns, or from 17 to `side` of them if `side` is larger than that.
   RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose,
                     TakesLayer takesLayer = {}, uint32_t side = 0)
       : RandomZunaNetwork(Empty(), seed, generation, purpose, std::move(takesLayer), side) {
@@ -33,7 +39,7 @@ class RandomZunaNetwork : public CommandNetwork {
       const Dimensions dims{draw_(0, 5) ? 1 : draw_(2, 4), DrawSide(), DrawSide(), DrawChannels()};
       tensors_.push_back(AddInput(draw_(0, 7) ? dims : DropAxes(dims, draw_(1, 3))));
     }
-    // What two kinds do to each other shows when there are few others.
+    // Choose few kinds of layers, so that they often follow on each other.
     std::vector<uint32_t> kinds(draw_(2, 4));
     for (uint32_t& kind : kinds) kind = DrawKind();
     for (uint32_t i = draw_(3, 12); i != 0; --i) {
@@ -42,13 +48,15 @@ class RandomZunaNetwork : public CommandNetwork {
     AddOutputs();
   }
 
-  // Whether the accelerator takes all layers. That can depend on who reads a result.
+  // Returns whether the accelerator supports all layers. Each was supported when it was added, but
+  // that can change with the layers that read its result.
   bool IsTaken() const {
     return !graph.outputs.empty() &&
            llvm::all_of(graph, [&](const qir::Layer& layer) { return IsTaken(layer); });
   }
 
-  // How far a result may be off, when each layer rounds as well as its accelerator should.
+  // Returns how far the numbers of a tensor may be from those of the plain kernels, if each layer
+  // rounds as well as its accelerator should.
   float GetTolerance(const qir::Tensor& tensor) const {
     const auto error = errors_.find(&tensor);
     return error == errors_.end() ? 0 : error->second;
@@ -58,6 +66,7 @@ class RandomZunaNetwork : public CommandNetwork {
   using Tensor = qir::Tensor;
   using Dimensions = qir::Dimensions;
 
+  // Makes a network without layers, for classes that add their own.
   struct Empty {};
   RandomZunaNetwork(Empty, uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose,
                     TakesLayer takesLayer = {}, uint32_t side = 0)
@@ -75,13 +84,14 @@ class RandomZunaNetwork : public CommandNetwork {
     bridgesEnds = seed / 8 % 4 == 0;
   }
 
-  // The result of a new layer; null when there is none, or nobody would run the layer.
+  // Returns the result of a new layer. Removes the layer, and returns nullptr, if the accelerator
+  // doesn't support it, or if the result would be too uncertain.
   Tensor* Keep(Tensor* result) {
     if (!result || (SetType(*result) && IsTaken(*result->GetProducer()))) return result;
     graph.Erase(result->GetProducer());
     return nullptr;
   }
-  // One that others may read.
+  // Does the same, and lets later layers read the result.
   Tensor* Note(Tensor* result) {
     result = Keep(result);
     if (result) tensors_.push_back(result);
@@ -95,13 +105,14 @@ class RandomZunaNetwork : public CommandNetwork {
     return input;
   }
 
-  // What nobody reads, and sometimes others.
+  // Makes outputs of all results that no layer reads, and of some others.
   void AddOutputs() {
     for (Tensor* tensor : tensors_) {
       if (tensor->GetProducer() && (tensor->uses.empty() || draw_(0, 9) == 0)) AddOutput(tensor);
     }
   }
 
+  // Returns whether the accelerator supports the layer.
   bool IsTaken(const qir::Layer& layer) const {
     if (!qir::ValidateLayer(layer)) return false;
     if (takesLayer_) return (!hasNumbers_ || IsSmall(layer)) && takesLayer_(graph, layer);
@@ -109,7 +120,7 @@ class RandomZunaNetwork : public CommandNetwork {
       return llvm::all_of(layer.GetOutputs(),
                           [](const Tensor& tensor) { return tensor.shape.GetNumElements() != 0; });
     }
-    // Only rewrites make these.
+    // Only rewrites make these layers, so the support checker doesn't know them.
     if (layer.Is<qir::LoadLayer, qir::StoreLayer>()) {
       return zuna::V1_X::TilingApiQuery(target, options, layer);
     }
@@ -123,7 +134,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return checker.GetVerdicts().back();
   }
 
-  // The plain kernels multiply one by one. Sums of more bytes don't fit in 32 bits.
+  // Returns false for convolutions that take the plain kernels too long, and for those whose sums
+  // of 8-bit products needn't fit in 32 bits.
   static bool IsSmall(const qir::Layer& layer) {
     constexpr uint64_t kMostSteps = 1 << 20, kMostTaps = 1 << 15;
     if (!layer.Is<qir::ConvolutionBase>()) return true;
@@ -133,20 +145,23 @@ class RandomZunaNetwork : public CommandNetwork {
     return taps <= kMostTaps && taps * layer.GetOutput()->shape.GetNumElements() <= kMostSteps;
   }
 
-  static qir::DataType DrawType(uint32_t seed, bool hasFloats) {
+  // Returns the element type of a network, for ZUNA or for other accelerators.
+  static qir::DataType DrawType(uint32_t seed, bool isForOthers) {
     using enum qir::DataType;
     constexpr qir::DataType kOthers[] = {Int8Asymmetric, UInt8Asymmetric, Float32, Float16};
-    if (hasFloats) return kOthers[seed % 4];
+    if (isForOthers) return kOthers[seed % 4];
     constexpr qir::DataType kTypes[] = {Int8Symmetric, UInt8Asymmetric, Int16Symmetric, Float16};
     return kTypes[seed % 4];
   }
 
+  // Returns the largest absolute value of a tensor.
   float GetLargest(const Tensor& tensor) {
     float largest = 0;
     for (float number : numbers_.Get(tensor)) largest = std::max(largest, std::abs(number));
     return largest;
   }
-  // What the weights of an output can make of numbers up to 1.
+  // Returns by how much a convolution can enlarge an error of its input: the largest sum of
+  // absolute weights that an output channel has.
   float GetGain(const qir::Layer& layer) {
     const Tensor& filter = *layer.GetInput(1);
     const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
@@ -159,7 +174,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return *std::max_element(gains.begin(), gains.end());
   }
 
-  // How far the result may be off before it is rounded, for what its operands are off.
+  // Returns how far the result of a layer may be off, before it is rounded, because its operands
+  // are.
   float GetError(const qir::Layer& layer) {
     const Tensor& a = *layer.GetInput(0);
     const float error = GetTolerance(a);
@@ -197,31 +213,38 @@ class RandomZunaNetwork : public CommandNetwork {
     return largest;
   }
 
-  // How far a layer with these results may be from the real numbers. `largest` is that of the
-  // results before a type cuts them off.
+  // Returns how far rounding may change the results of a layer. `largest` is their largest absolute
+  // value, before the type cuts off what is beyond its range.
   float GetRounding(qir::Layer& layer, float largest) {
     const bool hasParts = layer.Is<qir::TransposeConv2DLayer>();
     if (type == qir::DataType::Float32) return 1e-5f * std::max(1.0f, largest);
     if (takesLayer_ && type == qir::DataType::Float16) return 0x1p-10f * std::max(1.0f, largest);
     const qir::Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
     if (takesLayer_) return result.GetScale();
+
+    // From here on, the accelerator is ZUNA. In half precision, large operands make large errors,
+    // too.
     for (const Tensor* operand : layer.GetInputTensors()) {
       if (!operand->IsConstant()) largest = std::max(largest, GetLargest(*operand));
     }
-    const float halves = (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
-    if (!result.IsQuantized()) return halves;
+    const float halfError = (hasParts ? 12 : 4) * 0x1p-11f * std::max(1.0f, largest);
+    if (!result.IsQuantized()) return halfError;
+
+    // A quantised result may be off by a step, or by two if it is computed in parts.
     float step = result.GetScale();
-    // What isn't a small window is averaged in the steps of its input.
+    // Averages can be rounded to the steps of their input.
     if (BaseType(type) == qir::DataType::Int16 &&
         layer.Is<qir::AvgPool2DLayer, qir::L2Pool2DLayer, qir::MeanLayer, qir::ResizeLayer>()) {
       step = std::max(step, input.GetScale());
     }
     float error = (hasParts ? 2 : 1) * step;
     if (layer.Is<qir::EluLayer>()) error += 0x1p-23f;  // its table has e^x - 1 in single precision
-    if (!input.IsQuantized()) return error + halves;
+    if (!input.IsQuantized()) return error + halfError;
+
+    // The layers that the accelerator runs in place of this one round their results, too.
     const auto parts = zuna::V1_X::Legalize(context, layer, target, options, questions);
     if (!parts) return error;
-    // Halves hold bytes as they are, but not each of many 16-bit terms.
+    // Half precision holds 8-bit numbers exactly. 16-bit numbers lose bits, which adds up in a sum.
     const bool isWideSum = BaseType(type) == qir::DataType::Int16 && layer.Is<qir::SumLayer>();
     const float terms = isWideSum ? float(input.GetNumElements()) / result.GetNumElements() : 1;
     for (const qir::Layer& part : parts->layers) {
@@ -229,13 +252,13 @@ class RandomZunaNetwork : public CommandNetwork {
       if (shape.type == qir::DataType::Float16) {
         return error + 0x1p-9f * std::sqrt(terms) * largest;
       }
-      // Sums of many channels have coarser parts.
+      // Sums of many channels are computed in parts, which have larger steps.
       if (shape.IsQuantized() && shape.GetScale() > step) error += shape.GetScale() / 2;
     }
     return error;
   }
 
-  // A type for the numbers that a caller hands over.
+  // Returns a type for an input, whose numbers lie between -1 and 1.
   qir::Shape DrawInputType(const Dimensions& dims) {
     if (!hasOwnTypes_) return Type(dims);
     constexpr std::pair<float, float> kRanges[] = {{-1, 1}, {0, 1}, {-0.3, 1}, {-1, 0.1}, {0, 0.2}};
@@ -243,7 +266,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return VarySign(Type(dims, low, high));
   }
 
-  // Two types have signs, and go together.
+  // Returns the type, or sometimes one with a zero point in place of a symmetric one: the same
+  // layer can have both.
   qir::Shape VarySign(const qir::Shape& shape) {
     if (!mixesTypes_ || shape.type != qir::DataType::Int8Symmetric ||
         target == compiler::TargetId::ZUNA_1_5 || draw_(0, 1)) {
@@ -252,7 +276,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return {qir::DataType::Int8Asymmetric, shape, shape.GetScale(), int32_t(draw_(0, 40)) - 20};
   }
 
-  // A type for the results of a layer, as odd as a quantiser may choose it.
+  // Returns a type for the results of a layer. It can fit them badly, as quantisers' types
+  // sometimes do.
   qir::Shape DrawResultType(const Dimensions& dims, const GraphRunner::Values& numbers) {
     if (!mixesTypes_ || draw_(0, 1)) return FitType(dims, numbers);
     if (IsQuantized(type) && draw_(0, 1)) return {qir::DataType::Float16, dims};
@@ -261,7 +286,7 @@ class RandomZunaNetwork : public CommandNetwork {
     return VarySign(Type(dims, *lowest * factor, *highest * factor));
   }
 
-  // A type for these numbers; it can cut off the largest.
+  // Returns a type for these numbers. With `mayCutOff`, it sometimes lacks room for the largest.
   qir::Shape FitType(const Dimensions& dims, const GraphRunner::Values& numbers,
                      bool mayCutOff = true) {
     const auto [lowest, highest] = std::minmax_element(numbers.begin(), numbers.end());
@@ -271,16 +296,21 @@ class RandomZunaNetwork : public CommandNetwork {
     return Type(dims, draw(*lowest), draw(*highest));
   }
 
-  // Gives the result a type. False when too little of its numbers would be certain.
+  // Gives the result of a new layer a type and, for Purpose::kNumbers, computes its numbers.
+  // Returns false if the layer is invalid or too large for that, or if the numbers would be too
+  // uncertain.
   bool SetType(Tensor& result) {
     if (!hasOwnTypes_) result.shape.quant = Type({1}).quant;  // so that everything can be joined
     if (!hasNumbers_) return true;
     const qir::Layer& layer = *result.GetProducer();
-    float largest = 0;
     if (!qir::ValidateLayer(layer) || result.shape.GetNumElements() == 0 ||
         (takesLayer_ && !IsSmall(layer))) {
       return false;
     }
+
+    // Choose a type for the real numbers that the layer computes. Mask() needs the type that it has
+    // given.
+    float largest = 0;
     const bool isMasked = layer.Is<qir::ElementWiseMulLayer>() && layer.GetInput(1)->IsConstant();
     if (hasOwnTypes_ && !isMasked) {
       const qir::Shape given = result.shape;
@@ -288,43 +318,49 @@ class RandomZunaNetwork : public CommandNetwork {
       numbers_.Compute(layer);
       largest = GetLargest(result);
       result.shape = DrawResultType(given, numbers_.Get(result));
-      // It only moves numbers, or has one type for all.
+      // Some layers can't change the type: they only move numbers, or need one type for all
+      // tensors.
       if (!qir::ValidateLayer(layer) || ((takesLayer_ || mixesTypes_) && !IsTaken(layer))) {
         result.shape = given;
       }
     }
+
+    // Compute the result in this type. Its error must be much smaller than its numbers.
     numbers_.Compute(layer);
-    const float left = GetLargest(result);
-    largest = std::max(largest, left);
+    const float largestLeft = GetLargest(result);  // after the type has cut numbers off
+    largest = std::max(largest, largestLeft);
     const float error = GetError(layer) + GetRounding(*result.GetProducer(), largest);
     errors_[&result] = error;
-    return std::isfinite(largest) && error < left / 5;
+    return std::isfinite(largest) && error < largestLeft / 5;
   }
 
+  // Returns a number of rows or columns.
   uint32_t DrawSide() {
     if (side_ > 17) return draw_(17, side_);
     if (takesLayer_ && draw_(0, 2) == 0) return draw_(10, 40);
     return draw_(0, 2) ? 2 * draw_(1, 4) : draw_(1, 9);
   }
-  // Not too many for so many inputs, which a filter has for each.
+  // Returns a number of channels. `inputs` limits it, since a filter has so many weights for each.
   uint32_t DrawChannels(uint32_t inputs = 1) {
     constexpr uint32_t kChannels[] = {1, 1, 2, 2, 3, 4, 5, 8, 12, 14, 16, 16, 20, 32, 32, 48};
     uint32_t channels = kChannels[draw_(0, std::size(kChannels) - 1)];
     if (hasSizes_ && draw_(0, 2)) channels = draw_(0, 1) * channels + 16 * draw_(1, 500);
     return std::clamp(kMostWeights / inputs, 1u, channels);
   }
+  // Returns the extents without the first `count`.
   static Dimensions DropAxes(const Dimensions& dims, uint32_t count) {
     return Dimensions(dims.extents().drop_front(count));
   }
-  // Most often the last one: networks are deep.
+  // Returns a tensor for the next layer to read: most often the last one, so that networks get
+  // deep.
   Tensor* Pick() {
     return tensors_[draw_(0, 3) ? tensors_.size() - 1 : draw_(0, tensors_.size() - 1)];
   }
-  // Sometimes with the same type.
+  // Adds an input with the extents of `shape`, and sometimes with its type.
   Tensor* AddInputLike(const qir::Shape& shape) {
     return hasOwnTypes_ && draw_(0, 2) ? AddInput(shape.dims()) : AddInput(shape);
   }
-  // One with these extents, from anywhere: often a new one, so that it has a single use.
+  // Returns a tensor with the extents of `like`. Often it is a new one, which has no other reader.
   Tensor* Find(const qir::Shape& like) {
     switch (draw_(0, 3)) {
       case 0:
@@ -340,7 +376,7 @@ class RandomZunaNetwork : public CommandNetwork {
     }
     return AddInputLike(like);
   }
-  // Lies somewhere in a larger one.
+  // Returns a tensor with the extents of `like` that is a slice of a larger one.
   Tensor* AddPart(const qir::Shape& like) {
     const Dimensions dims = like.dims();
     Tensor* whole = Pick();
@@ -358,12 +394,13 @@ class RandomZunaNetwork : public CommandNetwork {
     return Note(Move<qir::SliceLayer>(
         dims, {whole, MakeInts(begin), MakeInts({dims.begin(), dims.end()})}));
   }
-  // Along some axes it can have one element for all.
+  // Returns a second operand for a tensor like this. It can have an extent of 1 where its elements
+  // are repeated.
   Tensor* FindOperand(const qir::Shape& like) {
     if (draw_(0, 2)) return Find(like);
     Dimensions dims = like.dims();
     for (size_t axis = 0; axis < dims.size(); ++axis) {
-      // Proofs know one picture or one channel for all.
+      // CommandMath can only repeat images and channels.
       if (draw_(0, 1) && (!isProof_ || (axis + 4 - dims.size()) % 3 == 0)) dims[axis] = 1;
     }
     while (!isProof_ && dims[0] == 1 && dims.size() > 1 && draw_(0, 1)) dims = DropAxes(dims, 1);
@@ -371,7 +408,7 @@ class RandomZunaNetwork : public CommandNetwork {
     shape.SetDimensions(dims);
     return Find(shape);
   }
-  // The same numbers in other extents.
+  // Adds a layer whose result has these extents, and the type of the first input.
   template <typename T, typename... Parameters>
   Tensor* Move(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
     qir::Shape shape = inputs[0]->shape;
@@ -379,13 +416,14 @@ class RandomZunaNetwork : public CommandNetwork {
     return Add<T>(shape, inputs, std::forward<Parameters>(parameters)...);
   }
 
+  // Returns a kind for AddLayer. Prove() can't check kind 0.
   uint32_t DrawKind() { return draw_(isProof_, 13); }
 
-  // Null when the layer can't take this tensor.
+  // Adds a layer that reads `x`, and returns its result, or nullptr if the layer can't read `x`.
   Tensor* AddLayer(uint32_t kind, Tensor* x) {
-    // Few layers go on with halves: constants are integers here.
+    // In a quantised network, few layers can read half precision: the constants are integers.
     if (IsQuantized(type) && !x->shape.IsQuantized() && draw_(0, 1)) return Convert(x);
-    // The others want a picture.
+    // The other kinds need an image.
     if (x->shape.GetRank() != 4 && kind > (isProof_ ? 5 : 7)) return Reshape(x);
     const Window window = draw_(0, 1) ? Window{1, 1} : DrawWindow();
     switch (kind) {
@@ -432,7 +470,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return {size, size, {stride, stride}, {edge, edge, edge, edge}};
   }
 
-  // One weight or two for each output, so that results fill their range, and errors hardly grow.
+  // Returns a constant filter. Unless it is for a proof, it has one or two weights other than 0 for
+  // each output channel, so that results fill their range, and errors hardly grow.
   qir::Constant* MakeFilter(const Dimensions& dims, bool isDepthwise = false) {
     if (isProof_) return MakeConstant(dims);
     const size_t outputs = dims[isDepthwise ? dims.size() - 1 : 0];
@@ -459,12 +498,13 @@ class RandomZunaNetwork : public CommandNetwork {
     }
     return Keep(ZunaGraph::MakeConstant(shape, [&](size_t i) { return weights[i]; }));
   }
-  // The network can compute it, too: most accelerators want that in whole rows.
+  // Returns a filter, which can also be an input or a computed tensor. That is more frequent with a
+  // multiple of 16 channels, which most accelerators need for it.
   Tensor* FindFilter(const Dimensions& dims, bool isDepthwise = false) {
     const bool isConstant = (isProof_ && dims.size() == 2) || draw_(0, dims.Back() % 16 ? 7 : 1);
     return isConstant ? MakeFilter(dims, isDepthwise) : Find(Type(dims));
   }
-  // For each channel.
+  // Returns a constant with a factor for each channel.
   qir::Constant* MakeFactors(uint32_t channels) {
     if (!hasOwnTypes_) return MakeConstant({channels});
     if (qir::Constant* shared = FindConstant({channels})) return shared;
@@ -473,7 +513,7 @@ class RandomZunaNetwork : public CommandNetwork {
       return std::max(low, high * std::sin(i * 1.7f + 1));
     }));
   }
-  // One that other layers have, too, or null.
+  // Returns a constant with these extents that another layer has, or nullptr.
   qir::Constant* FindConstant(const Dimensions& dims) {
     for (qir::Constant* constant : constants_) {
       if (constant->shape.dims() == dims && draw_(0, 1)) return constant;
@@ -497,7 +537,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return Convolve<T>(x, filter, MakeSmallBias(x, filter, channels), window);
   }
 
-  // Those that become others: with groups, dilated, transposed.
+  // Adds a convolution with groups, a dilated one or a transposed one. The compiler makes others of
+  // them.
   Tensor* AddRareConvolution(Tensor* x, Window window) {
     const Dimensions& dims = x->shape;
     switch (draw_(0, 2)) {
@@ -519,7 +560,7 @@ class RandomZunaNetwork : public CommandNetwork {
     }
   }
 
-  // Those whose results the store engine spreads.
+  // Adds a dilated or transposed convolution, whose pixels the store engine of ZUNA 3.0 spreads.
   Tensor* AddSpreadConvolution(Tensor* x, Window window) {
     const Dimensions& dims = x->shape;
     if (draw_(0, 1)) {
@@ -529,23 +570,25 @@ class RandomZunaNetwork : public CommandNetwork {
     }
     const uint32_t channels = DrawChannels(), strideX = draw_(1, 3), strideY = draw_(1, 3);
     Tensor* filter = MakeFilter({channels, draw_(1, 4), draw_(1, 4), dims[3]});
-    // Around the picture with zeros between its pixels; less than the window.
+    // The padding goes around an image that has zeros between its pixels. It is less than the
+    // window.
     const uint32_t top = draw_(0, filter->shape[1] - 1), left = draw_(0, filter->shape[2] - 1);
-    // Behind the last pixel there can be as many rows as before the next one.
+    // After the last pixel there can be as many rows as before a next one.
     const auto getExtent = [&](uint32_t extent, uint32_t stride, uint32_t taps, uint32_t before) {
       return int64_t{extent - 1} * stride + 2 - taps + before + draw_(0, taps + stride - 2);
     };
     const int64_t height = getExtent(dims[1], strideY, filter->shape[1], top),
                   width = getExtent(dims[2], strideX, filter->shape[2], left);
     if (height <= 0 || width <= 0) return nullptr;
-    // Where no tap reaches, the bias has the result's scale, and is another number.
+    // Pixels that no weight reaches only get the bias, but in the scale of the result. So the bias
+    // is 0 for quantised types.
     Tensor* bias = MakeBias(x, filter, channels, type == qir::DataType::Float16);
     return Add<qir::TransposeConv2DVariant>(
         Type({dims[0], uint32_t(height), uint32_t(width), channels}), {x, filter, bias},
         NNSize{1, 1}, NNPadding{top, 0, 0, left}, NNSize{1, 1}, NNSize{strideX - 1, strideY - 1});
   }
 
-  // With another tensor, on either side.
+  // Combines `x` with another tensor. Either can be the first operand.
   template <typename T>
   Tensor* Combine(Tensor* x) {
     const qir::Shape shape = x->shape;
@@ -607,7 +650,7 @@ class RandomZunaNetwork : public CommandNetwork {
                : Add<qir::RequantizeLayer>({x});
   }
 
-  // Many of these are made of others.
+  // Adds a function that ZUNA mostly computes with layers of other kinds.
   Tensor* AddRarestFunction(Tensor* x) {
     const qir::Shape one(qir::DataType::Float16, {1});
     switch (draw_(0, 10)) {
@@ -651,7 +694,7 @@ class RandomZunaNetwork : public CommandNetwork {
                                       : Pool<qir::L2Pool2DLayer>(x, window);
   }
 
-  // Over some of the axes.
+  // Reduces some of the axes to 1.
   template <typename T = qir::MeanLayer>
   Tensor* Reduce(Tensor* x) {
     Dimensions dims = x->shape.dims();
@@ -681,7 +724,7 @@ class RandomZunaNetwork : public CommandNetwork {
     return dims == x->shape.dims() ? nullptr : Move<qir::ReshapeLayer>(dims, {x});
   }
 
-  // Of each row, or of all that a picture has.
+  // Adds a fully connected layer, for which each image is a row.
   Tensor* AddFullyConnected(Tensor* x) {
     const uint32_t rows = x->shape[0], inputs = x->shape.GetNumElements() / rows;
     Tensor* filter = FindFilter({DrawChannels(inputs), inputs});
@@ -689,7 +732,7 @@ class RandomZunaNetwork : public CommandNetwork {
                                          {x, filter, MakeSmallBias(x, filter, filter->shape[0])});
   }
 
-  // A window of it, or every second row or column.
+  // Loads a part of `x`, or every second row or column.
   Tensor* AddLoad(Tensor* x) {
     Dimensions dims = x->shape.dims();
     std::array<uint32_t, 4> offset{};
@@ -715,7 +758,7 @@ class RandomZunaNetwork : public CommandNetwork {
                                 NNMultiplier(steps), draw_(0, 3) == 0);
   }
 
-  // What a caller describes in its place: a window, perhaps with steps.
+  // Adds a slice as callers describe it, perhaps with steps.
   Tensor* AddSlice(Tensor* x) {
     const bool hasSteps = draw_(0, 2) == 0;
     Dimensions dims = x->shape.dims();
@@ -734,7 +777,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return Move<qir::SliceLayer>(dims, {x, MakeInts(begin), MakeInts({dims.begin(), dims.end()})});
   }
 
-  // Null where it isn't certain which pixel is the nearest.
+  // Adds a resize. Returns nullptr if two pixels are equally near, so that rounding decides between
+  // them, or if there are more than 64 rows or columns.
   Tensor* Resize(Tensor* x) {
     Dimensions dims = x->shape.dims();
     for (size_t axis : {1, 2}) dims[axis] = draw_(1, 2 * dims[axis]);
@@ -744,7 +788,8 @@ class RandomZunaNetwork : public CommandNetwork {
       const uint32_t from = x->shape[axis], to = dims[axis];
       if (from > 64 || to > 64) return nullptr;
       if (mode == qir::ResizeMode::kBilinear) continue;
-      // With corners, one halfway between two; else one where the next begins, but for rounding.
+      // With aligned corners, a position can lie halfway between two pixels. Without, it can lie
+      // where the next pixel begins, but for rounding.
       for (uint32_t i = 1; i + 1 < to && alignsCorners; ++i) {
         if (2 * i * (from - 1) % (2 * (to - 1)) == to - 1) return nullptr;
       }
@@ -754,7 +799,7 @@ class RandomZunaNetwork : public CommandNetwork {
     return Move<qir::ResizeLayer>(dims, {x}, mode, alignsCorners, false);
   }
 
-  // Alternating rows or columns, or one behind the other.
+  // Stores both tensors in one, with alternating rows or columns, or one after the other.
   Tensor* AddStore(Tensor* x, Tensor* y) {
     Dimensions dims = x->shape.dims();
     const uint32_t axis = draw_(1, 3);
@@ -771,6 +816,7 @@ class RandomZunaNetwork : public CommandNetwork {
         std::vector<NNMultiplier>{steps, steps});
   }
 
+  // Joins `x` with one or two other tensors along an axis.
   Tensor* Join(Tensor* x) {
     Dimensions dims = x->shape.dims();
     const uint32_t axis = draw_(dims.GetRank() == 4, dims.GetRank() - 1);
@@ -810,7 +856,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return Move<qir::TransposeLayer>(dims, {x, MakeInts(order)});
   }
 
-  // Multiplies each channel by what the network has computed for it.
+  // Multiplies each channel by a number that the network has computed for it. Without such numbers,
+  // adds a pool that computes some.
   Tensor* ScaleByTensor(Tensor* x) {
     for (Tensor* tensor : tensors_) {
       if (tensor->GetProducer() && tensor->shape.dims() == Dimensions{1, 1, 1, x->shape[3]}) {
@@ -824,22 +871,23 @@ class RandomZunaNetwork : public CommandNetwork {
   static constexpr float kLargestBias = 0.1f, kLeastDivisor = 0.5f;
   static constexpr auto kWide = qir::DataType::Int16Symmetric;
 
-  const TakesLayer takesLayer_;
-  const bool isProof_;
+  const TakesLayer takesLayer_;  // empty for ZUNA
+  const bool isProof_;           // for Purpose::kCommands or kFlows
   const bool hasFlows_;
   const bool hasNumbers_;
   const bool hasSizes_;
-  const bool hasOwnTypes_;
-  const bool mixesTypes_;  // also halves with integers, and finer steps with coarser ones
+  const bool hasOwnTypes_;  // each tensor has a scale of its own
+  // Whether half precision is mixed with integers, too, and small steps with large ones.
+  const bool mixesTypes_;
   const uint32_t side_;
   Picker draw_;
-  std::vector<Tensor*> tensors_;
+  std::vector<Tensor*> tensors_;  // that new layers may read
   std::vector<qir::Constant*> constants_;
   GraphRunner numbers_;
-  std::unordered_map<const Tensor*, float> errors_;  // of computed tensors
+  std::unordered_map<const Tensor*, float> errors_;  // the tolerance of each computed tensor
 };
 
-// What a registered target takes.
+// Returns a function that asks a registered target whether it supports a layer.
 inline RandomZunaNetwork::TakesLayer AskTarget(compiler::TargetId::Kind target) {
   return [=](const qir::Graph& graph, const qir::Layer& layer) -> bool {
     const CompilerOptions options;

@@ -10,7 +10,11 @@
 
 namespace quiren::test {
 
-// ZUNA, whose cores exchange their turns: the last one runs first.
+// Replaces the simulated ZUNA by one whose cores run in reverse order, the last one first. Tests
+// use it to see whether the result depends on which core is faster:
+//
+//   ReversingEngine engine;
+//   EXPECT_EQ(example.Infer(*runtime), expected);
 class ReversingEngine : public host::soc::Engine {
  public:
   ReversingEngine() : engine_(*host::soc::FindEngine(host::soc::EngineType::kZuna)) {
@@ -21,20 +25,26 @@ class ReversingEngine : public host::soc::Engine {
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
     if (command.core == 0) jobs_ = std::make_shared<Jobs>();
     if (ignoresWaits) {
-      const bool isZuna3 = command.buffers[0].size() == 32;  // bytes of metadata
+      constexpr size_t kZuna3MetadataSize = 32;  // other versions have something else there
+      const bool isZuna3 = command.buffers[0].size() == kZuna3MetadataSize;
       isZuna3 ? RemoveWaits3(command.buffers[2]) : RemoveWaits(command.buffers[1]);
     }
     jobs_->push_back(engine_.Start(command));
     return jobs_->back() ? std::make_unique<Turn>(jobs_, jobs_->size()) : nullptr;
   }
 
-  // That run code of the last pack.
+  // Returns how many cores had code to run in the last pack: the commands that the kernel driver
+  // gets at once.
   size_t CountCores() const { return jobs_ ? jobs_->size() : 0; }
 
+  // Whether cores run on without waiting for each other's signals. Results should then be wrong, at
+  // least sometimes, or else the test doesn't show that the signals are right.
   bool ignoresWaits = false;
 
  private:
   using Jobs = std::vector<std::unique_ptr<host::soc::Job>>;
+  // What the system takes for the job of core `number`, counted from 1. It runs the job of the core
+  // with the same number from the end.
   struct Turn : host::soc::Job {
     Turn(std::shared_ptr<Jobs> allJobs, size_t number)
         : jobs(std::move(allJobs)), fromEnd(number) {}
@@ -54,8 +64,8 @@ class ReversingEngine : public host::soc::Engine {
     const std::span words(reinterpret_cast<uint32_t*>(code.data()), code.size() / 4);
     for (zuna3::StreamReader reader(words); const auto packet = reader.Next();) {
       if (const zuna3::Command* wait = packet->Find(zuna3::CommandId::WAIT_VID)) {
-        const size_t at = wait->words - words.data();
-        words[at + 1] = words[at + 2] = ~0u;  // no signals
+        const size_t position = wait->words - words.data();
+        words[position + 1] = words[position + 2] = ~0u;  // no signals
       }
     }
   }

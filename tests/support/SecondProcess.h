@@ -15,8 +15,14 @@
 
 namespace quiren::test {
 
-// Whether these tests pass in a process of their own, which knows nothing but what lies in files
-// and the environment. Disabled ones run, too: they can be made for this.
+// Runs tests of this program in a second process, and returns whether they pass. `tests` is a
+// pattern for --gtest_filter. The second process only knows what lies in files and in the
+// environment.
+//
+//   EXPECT_TRUE(PassInSecondProcess("*AfterwardsToo"));
+//
+// Disabled tests run, too. So tests that only make sense there have names such as
+// DISABLED_AfterwardsToo.
 inline bool PassInSecondProcess(const std::string& tests) {
   setenv("QUIREN_PROGRAM", std::filesystem::read_symlink("/proc/self/exe").c_str(), 1);
   return std::system((R"(exec ${QUIREN_EMULATOR:+"$QUIREN_EMULATOR"} "$QUIREN_PROGRAM")"
@@ -25,9 +31,13 @@ inline bool PassInSecondProcess(const std::string& tests) {
                          .c_str()) == 0;
 }
 
-// Second processes open another library under this name than the one that lies with the stand-ins:
-// a file that is none, unless there is a replacement. Programs with sanitizers search their own
-// path first.
+// Until the end of the scope, second processes find another library under `name` than the simulated
+// one. Without a `replacement`, they find a file that isn't a library. That doesn't work in
+// programs with sanitizers, which search their own path first:
+//
+//   if (!ReplacedLibrary::kWorks) GTEST_SKIP();
+//   const ReplacedLibrary missing("libIMGDNN.so");
+//   EXPECT_TRUE(PassInSecondProcess("*WithoutLibrary"));
 class ReplacedLibrary {
  public:
   explicit ReplacedLibrary(const std::string& name, const std::filesystem::path& replacement = {}) {
@@ -38,11 +48,11 @@ class ReplacedLibrary {
     } else {
       std::filesystem::create_symlink(replacement, folder_ / name);
     }
-    if (const char* path = std::getenv("LD_LIBRARY_PATH")) before_ = path;
-    setenv("LD_LIBRARY_PATH", (folder_.string() + ":" + before_.value_or("")).c_str(), 1);
+    if (const char* path = std::getenv("LD_LIBRARY_PATH")) pathBefore_ = path;
+    setenv("LD_LIBRARY_PATH", (folder_.string() + ":" + pathBefore_.value_or("")).c_str(), 1);
   }
   ~ReplacedLibrary() {
-    before_ ? setenv("LD_LIBRARY_PATH", before_->c_str(), 1) : unsetenv("LD_LIBRARY_PATH");
+    pathBefore_ ? setenv("LD_LIBRARY_PATH", pathBefore_->c_str(), 1) : unsetenv("LD_LIBRARY_PATH");
     std::filesystem::remove_all(folder_);
   }
   ReplacedLibrary(const ReplacedLibrary&) = delete;
@@ -57,11 +67,12 @@ class ReplacedLibrary {
  private:
   const std::filesystem::path folder_ =
       testing::TempDir() + "libraries-" + std::to_string(getpid());
-  std::optional<std::string> before_;
+  std::optional<std::string> pathBefore_;
 };
 
-// What the function makes in a copy of this process, whose fresh memory is full of `filling`. Empty
-// when it fails there.
+// Returns the bytes that `makeBytes` returns in a copy of this process, or an empty text if it
+// fails there. The copy fills memory that it allocates with a byte that depends on `filling`: if
+// the bytes differ for two fillings, they contain memory that was never written.
 template <typename MakeBytes>
 std::string MakeInSecondProcess(int filling, MakeBytes&& makeBytes) {
   const std::string path = testing::TempDir() + "bytes-" + std::to_string(getpid());

@@ -7,9 +7,12 @@
 
 namespace quiren::test {
 
-// For as long as this lives, convolutions of ZUNA leave the conversions behind them alone. They
-// round once with them and twice without, and can't take them over where tiles are cut or joined in
-// between: only so do networks give the same bytes with tiles and without.
+// Until the end of the scope, ZUNA's convolutions aren't merged with the conversions that follow
+// them.
+//
+// Tests need this to compare a network that is cut into tiles with the same network as a whole. A
+// merged convolution rounds its results once, a separate one twice, and the two can't be merged if
+// tiles are cut or joined between them. Without merging, both networks give the same bytes.
 class SeparateConversions {
  public:
   SeparateConversions() {
@@ -18,7 +21,7 @@ class SeparateConversions {
       targets_.Add<Backend<zuna::V1_X::ZunaBackend>>(kind);
     }
     targets_.Add<Backend<zuna::V3_0::ZunaBackend>>(ZUNA_3_0);
-    RegisterAll();  // the others
+    RegisterAll();  // the other targets
   }
 
  private:

@@ -12,14 +12,18 @@
 
 namespace quiren::test {
 
+// What a test can choose about a TestBackend.
 struct TestBackendTraits {
   TestTarget::Predicate supports = [](const qir::Layer&) { return true; };
-  uint32_t paddedChannels = 0;  // in the memory of the last results of a step
-  bool suspends = false;        // publishes its needs one by one, each time waiting to be resumed
+  uint32_t paddedChannels = 0;  // how many channels its outputs have in memory; 0: no padding
+  bool suspends = false;  // whether compiling pauses after each thing that it tells the compiler
 };
 
-// A backend and its device that really compute, for chains of layers with one operand, on four
-// extents of 16- or 32-bit floats. Register both with TestBackend::Register.
+// A backend and a device for tests of the compiler that need results. They compute chains of layers
+// with one operand, on tensors of floats or halves with four dimensions:
+//
+//   TestTargets targets;
+//   TestBackend::Register(targets, compiler::TargetId::ZUNA_2_0, {.paddedChannels = 8});
 class TestBackend : public TestTarget {
  public:
   TestBackend(compiler::TargetId::Kind kind, const CompilerOptions& compilerOptions,
@@ -34,7 +38,8 @@ class TestBackend : public TestTarget {
     });
   }
 
-  // What a backend that suspends was told about its memory.
+  // Returns what the compiler has told the backend about its memory. Only a backend that suspends
+  // is told anything.
   static const compiler::MemoryHints& GetHints(const dla::CompiledResult& result) {
     return static_cast<const Result&>(result).hints;
   }
@@ -46,6 +51,7 @@ class TestBackend : public TestTarget {
   }
 
  private:
+  // An operation of the compiled code, with the IDs of its objects.
   struct Operation {
     qir::LayerKind kind;
     uint64_t input;
@@ -155,12 +161,12 @@ class TestBackend : public TestTarget {
           return value * value;
         case qir::LayerKind::ExpLayer:
           return std::exp(value);
-        default:  // copies, conversions
+        default:  // layers that copy or convert
           return value;
       }
     }
 
-    // The first batch of an object, as it lies in memory.
+    // The first image of an object, as it lies in memory.
     struct View {
       View(const Device& device, const dla::CompiledResult& result, uint64_t id)
           : memory(device.GetMemoryManager().GetHostPtr(

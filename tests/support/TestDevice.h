@@ -11,13 +11,14 @@
 
 namespace quiren::test {
 
-// Runs the results of a TestNetwork in host memory: each output becomes the sum of all inputs and
-// constants, of four Int32 elements each. A test changes what it wants otherwise.
+// A device for tests of the runtime, which runs the compiled results of a TestNetwork in host
+// memory. Each output becomes the sum of all inputs and constants. All of them have four Int32
+// elements. Tests derive from it to change what it does.
 class TestDevice : public Device {
  public:
   using Device::Device;
 
-  // From now on runtimes make this device for the kind.
+  // Lets every later runtime create this device for targets of `kind`.
   template <typename DeviceType = TestDevice>
   static void Register(compiler::TargetId::Kind kind) {
     RegisterDeviceFactory(kind, [](Runtime& runtime) {
@@ -27,7 +28,8 @@ class TestDevice : public Device {
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
 
-  // Where the code says that they are, outputs first.
+  // Returns the operands at the addresses in the code: first the outputs, then inputs and
+  // constants.
   auto GetOperands(const dla::CompiledResult& result) const {
     MemoryManager& manager = GetMemoryManager();
     const auto addresses = reinterpret_cast<const uint64_t*>(result.GetCodeHostAddress(
@@ -40,7 +42,8 @@ class TestDevice : public Device {
   bool Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) override {
     const auto operands = GetOperands(result);
     const size_t outputs = result.mIOOpndToTensorMap.mOutputMap.size();
-    for (size_t element = 0; element < 4; ++element) {
+    constexpr size_t kElements = 4;
+    for (size_t element = 0; element < kElements; ++element) {
       int32_t sum = 0;
       for (size_t i = outputs; i < operands.size(); ++i) sum += operands[i][element];
       for (size_t o = 0; o < outputs; ++o) operands[o][element] = sum;

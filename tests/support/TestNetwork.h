@@ -12,24 +12,33 @@ namespace quiren::test {
 
 using compiler::TargetId;
 
-// What passes from one result to another, by a number of the test's choice.
+// Returns the link of a tensor that one compiled result hands to another. The test chooses a number
+// for each of these tensors.
 constexpr uint64_t Transit(uint32_t number) { return uint64_t{1} << 63 | number; }
 
-// A compiled network as a backend would hand it over. Its code is a list of addresses, which
-// relocations fill in: outputs, inputs, constants. Must live until the network is loaded.
+// A compiled network for tests of the runtime, as backends would make it. TestDevice and
+// AddingEngine run it: its code is only a list of the addresses of outputs, inputs and constants,
+// in this order.
+//
+//   TestNetwork network;
+//   network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{Transit(1)}});
+//   network.Add(TargetId::NEON, {{Transit(1)}}, {{0}}, /*constants=*/{{1, 2, 3, 4}});
+//
+// It owns the constants, and thus must exist until the network is loaded.
 class TestNetwork {
  public:
   struct Operand {
-    uint64_t link;  // an input or output of the graph, or a Transit
+    uint64_t link;  // the number of an input or output of the graph, or a Transit
     qir::Dimensions dims = {4};
     qir::DataType type = qir::DataType::Int32;
     uint64_t bufferSize = 0;  // as large as the shape when 0
   };
   using Constant = std::array<int32_t, 4>;
 
-  // The results that follow belong to another graph, which the first one may run.
+  // Begins another graph, to which the next results belong. The first graph can run it.
   void AddGraph() { network_->mGraphs.push_back(std::make_unique<dla::CompiledGraph>()); }
 
+  // Adds a compiled result for a target: its part of the network.
   dla::CompiledResult& Add(TargetId::Kind kind, const std::vector<Operand>& inputs,
                            const std::vector<Operand>& outputs,
                            const std::vector<Constant>& constants = {}) {
@@ -40,6 +49,7 @@ class TestNetwork {
     std::vector<dla::BufferRecord> buffers;
     dla::BindingList bindings;
     dla::IOOpndToTensorMap operands;
+    // Gives an operand an object, a buffer, and a place in the code for its address.
     const auto add = [&](const Operand& operand, dla::BufferType type, dla::IOOpndMap& links) {
       const uint64_t size = qir::BasicShape(operand.type, operand.dims).GetByteSize64().value_or(0);
       const uint32_t buffer = buffers.size();
@@ -55,7 +65,7 @@ class TestNetwork {
                      .dataType = operand.type,
                      .rawDataType = operand.type};
       links[operand.link].push_back({.mId = id});
-      bindings.Add(8 * buffer, id, 3);
+      bindings.Add(kAddressSize * buffer, id, dla::Binding::k64Bits);
     };
     for (const Operand& output : outputs) {
       add(output, dla::BufferType::kOutput, operands.mOutputMap);
@@ -67,7 +77,7 @@ class TestNetwork {
 
     dla::MemoryMap map = dla::MemoryMap::Build(objects, buffers);
     const uint64_t code = nextId_++;
-    map.AddCodeObject(code, 8 * buffers.size(), dla::kNoHandle);
+    map.AddCodeObject(code, kAddressSize * buffers.size(), dla::kNoHandle);
     auto result = std::make_unique<dla::CompiledResult>(kind, std::move(bindings), std::move(map),
                                                         std::move(operands), code);
     for (size_t i = 0; i < constants.size(); ++i) {
@@ -83,6 +93,8 @@ class TestNetwork {
   std::unique_ptr<dla::CompiledNetwork> Take() { return std::move(network_); }
 
  private:
+  static constexpr uint32_t kAddressSize = 8;
+
   std::unique_ptr<dla::CompiledNetwork> network_ = std::make_unique<dla::CompiledNetwork>();
   uint64_t nextId_ = 1;
   std::deque<Constant> constants_;

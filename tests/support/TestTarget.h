@@ -11,8 +11,11 @@
 
 namespace quiren::test {
 
-// A backend that takes the layers a test chooses, and compiles nothing unless a test derives from
-// it.
+// A backend that supports the layers that a test chooses. It compiles nothing, unless a test
+// derives from it and overrides Compile. TestBackend.h has a class that does.
+//
+//   TestTargets targets;
+//   targets.Add(compiler::TargetId::VPU, Only<qir::ReLULayer, qir::TanhLayer>());
 class TestTarget : public compiler::Target {
  public:
   using Predicate = std::function<bool(const qir::Layer&)>;
@@ -44,22 +47,24 @@ class TestTarget : public compiler::Target {
   Predicate supports_;
 };
 
-// For a target that takes layers of these classes alone.
+// Returns a predicate for a target that supports only layers of these classes.
 template <typename... T>
 TestTarget::Predicate Only() {
   return []([[maybe_unused]] const qir::Layer& layer) { return (layer.Is<T>() || ...); };
 }
 
-// The targets of a test, and its devices, in place of those that this machine has.
+// Replaces all registered targets by those of a test, until the end of the scope. Devices stay,
+// except those that the test replaces.
 class TestTargets {
  public:
-  TestTargets() : saved_(std::exchange(TargetRegistry::Get(), {})) {}
+  TestTargets() : savedTargets_(std::exchange(TargetRegistry::Get(), {})) {}
   ~TestTargets() {
-    TargetRegistry::Get() = std::move(saved_);
+    TargetRegistry::Get() = std::move(savedTargets_);
     for (auto& [kind, factory] : savedDevices_) RegisterDeviceFactory(kind, std::move(factory));
   }
 
-  // `arguments` go to the constructor of every target made, behind kind and options.
+  // Registers a target of class T. Its constructor gets the kind, the compiler's options, and then
+  // `arguments`.
   template <typename T = TestTarget, typename... Args>
   void Add(compiler::TargetId::Kind kind, Args... arguments) {
     TargetRegistry::Get().Register(kind, [=](auto targetKind, const CompilerOptions& options) {
@@ -75,7 +80,7 @@ class TestTargets {
   }
 
  private:
-  TargetRegistry saved_;
+  TargetRegistry savedTargets_;
   std::map<compiler::TargetId::Kind, DeviceFactory> savedDevices_;
 };
 

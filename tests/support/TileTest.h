@@ -10,8 +10,10 @@
 
 namespace quiren::test {
 
-// Layers from lines of text, as LayerText.h reads them, and their commands as the tile search sees
-// them.
+// A base for tests of the tile search for ZUNA 1.5 to 2.1. It makes layers from text, as
+// LayerText.h describes it, and returns what the tile search is told about their commands:
+//
+//   Info info = Describe(Make<qir::ReLULayer>("u8a[1,8,8,16] -> u8a[1,8,8,16]"));
 class TileTest : public testing::Test {
  protected:
   using Info = zuna::V1_X::tile::TileLayerInfo;
@@ -20,7 +22,7 @@ class TileTest : public testing::Test {
   T& Make(const std::string& text) {
     return *MakeLayer<T>(builder, text);
   }
-  // Puts a layer behind those that a command has already.
+  // Adds a layer to the end of those that one command runs.
   template <typename T>
   T& Append(qir::CompositeLayer& composite, const std::string& text) {
     T& layer = Make<T>(text);
@@ -28,7 +30,8 @@ class TileTest : public testing::Test {
     return layer;
   }
 
-  // Of the first command that the layer becomes. Empty when there are no tiles for it.
+  // Returns the description of the first command that the layer becomes, or std::nullopt if the
+  // layer becomes none, or if there are no tiles for it.
   std::optional<Info> TryDescribe(const qir::Layer& layer) {
     zuna::V1_X::ci::CommandInfoList list(compiler::TargetId::ZUNA_2_0);
     if (!zuna::V1_X::ci::LowerLayer(const_cast<qir::Layer&>(layer), list)) return std::nullopt;

@@ -5,7 +5,8 @@
 
 namespace quiren::test {
 
-// For a whole graph in tiles of equal size.
+// Returns how long a whole graph takes if it is cut into tiles of about the same size, or
+// kInfeasible. `grid` has the number of tiles along each axis.
 inline uint64_t GetLatency(ZunaGraph& network, compiler::graphite::CostModel& model,
                            const compiler::graphite::Grid& grid) {
   namespace graphite = compiler::graphite;

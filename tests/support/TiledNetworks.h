@@ -3,14 +3,15 @@
 #include "tests/support/RandomZunaNetwork.h"
 #include "tests/support/ZunaRun.h"
 
-// Networks that are computed tile by tile, on the accelerator: they give the bytes of those that
-// aren't.
+// Checks that random networks which ZUNA computes tile by tile give the same results as without
+// tiles. Tests derive from TiledNetworksTest, and only have to cut the network into tiles.
 
 namespace quiren::test {
 
 using namespace zuna_run;  // NOLINT: this is what the tests are about
 
-// Where the first number is that differs by more than its output may.
+// Returns a text about the first number that differs by more than the tolerance of its output, or
+// an empty text.
 inline std::string FindDifference(const std::optional<std::vector<Values>>& a,
                                   const std::optional<std::vector<Values>>& b,
                                   const std::vector<float>& tolerances) {
@@ -29,21 +30,23 @@ class TiledNetworksTest : public ZunaPhoneTest {
  protected:
   using Network = RandomZunaNetwork;
 
-  // `count` networks, or as many as QUIREN_RANDOM_PLANS says. `compile` takes a seed and answers
-  // whether there were tiles, and what to compare with the plain network.
+  // Compares `count` random networks, or as many as QUIREN_RANDOM_PLANS says. `side` limits the
+  // rows and columns of their images, as in RandomZunaNetwork. `compile(network, seed)` cuts a
+  // network into tiles, calls NoteTiles, and returns a runtime that is ready to run it.
   template <typename F>
   void CompareWithPlainNetworks(uint32_t count, uint32_t side, F compile) {
-    const char* given = std::getenv("QUIREN_RANDOM_PLANS");
-    const char* start = std::getenv("QUIREN_FIRST");
-    const uint32_t first = start ? std::atoi(start) : 0;
-    if (given) count = std::atoi(given);
-    uint32_t taken = 0;
+    const char* givenCount = std::getenv("QUIREN_RANDOM_PLANS");
+    const char* givenFirst = std::getenv("QUIREN_FIRST");
+    const uint32_t first = givenFirst ? std::atoi(givenFirst) : 0;
+    if (givenCount) count = std::atoi(givenCount);
+    uint32_t compared = 0;
     for (uint32_t i = first; i < first + count; ++i) {
       Network plain(i, target, Network::Purpose::kNumbers, {}, side);
       if (!plain.IsTaken()) continue;
       const std::string layers = command_proof::ToText(plain.graph);
       const NetworkExample example(plain.graph, GraphRunner::Functions::kInLines);
-      // What lies halfway between two numbers can become the other one.
+      // Some layers round differently in tiles: a result halfway between two numbers can become the
+      // other one. Then the results needn't be the same, but have to be within the tolerance.
       const bool roundsOtherwise = llvm::any_of(plain.graph, [&](const qir::Layer& layer) {
         // Before ZUNA 3.0, scales of resizes are a little too large, as much as extents need it.
         const auto* resize = layer.As<qir::ResizeLayer>();
@@ -55,6 +58,8 @@ class TiledNetworksTest : public ZunaPhoneTest {
         return pool && pool->padding.IsNonZero() &&
                BaseType(pool->GetOutput()->shape.type) == qir::DataType::Int16;
       });
+
+      // Run the network as a whole. Leave it out if its results are wrong already.
       std::vector<float> roundings, tolerances;
       for (const qir::OutputLayer* output : plain.graph.outputs) {
         roundings.push_back(1.01f * plain.GetTolerance(*output->GetInput(0)));
@@ -62,9 +67,10 @@ class TiledNetworksTest : public ZunaPhoneTest {
       }
       const auto runtime = Compile(plain).runtime;
       const auto expected = runtime ? example.Infer(*runtime) : std::nullopt;
-      // Where that is wrong already, tiles aren't to blame.
       if (FindDifference(expected, example.outputs, roundings) != "") continue;
-      ++taken;
+      ++compared;
+
+      // Run the same network in tiles.
       hasTiles = false;
       tiles.clear();
       Network network(i, target, Network::Purpose::kNumbers, {}, side);
@@ -77,10 +83,12 @@ class TiledNetworksTest : public ZunaPhoneTest {
           << layers << "became\n"
           << tiles;
     }
-    if (given) std::printf("%u planned so far; %u networks in this round\n", planned, taken);
+    if (givenCount) {
+      std::printf("%u planned so far; %u networks in this round\n", planned, compared);
+    }
   }
 
-  // Compares the graph with what it was.
+  // Notes whether the graph was cut into tiles, which adds layers.
   void NoteTiles(const qir::Graph& graph, size_t layersBefore) {
     if (graph.size() == layersBefore) return;
     hasTiles = true;
@@ -89,9 +97,9 @@ class TiledNetworksTest : public ZunaPhoneTest {
 
   void TearDown() override { EXPECT_GT(planned, 0u); }
 
-  uint32_t planned = 0;
+  uint32_t planned = 0;  // how many networks had tiles so far
   bool hasTiles = false;
-  std::string tiles;
+  std::string tiles;  // the layers of the graph in tiles, for messages
 };
 
 }  // namespace quiren::test

@@ -8,10 +8,10 @@
 
 namespace quiren::test {
 
-// The memory of a DSP that nothing is known about.
+// The local memory that the compiler assumes for an unknown DSP.
 inline const vpu::LocalMemory kVpuMemory(101040, 104448, /*isContiguous=*/true);
 
-// A single layer's command.
+// The command for a layer, or the reason why there is none.
 struct VpuCommand {
   template <typename Params>
   Params Get() const {
@@ -22,7 +22,8 @@ struct VpuCommand {
   vpu::Failure failure;
 };
 
-// The command for a layer that is written as for MakeLayer. `set` sets its parameters.
+// Returns the command that the vision DSP gets for a layer. `text` is written as for MakeLayer in
+// LayerText.h, and `set` changes the layer's parameters.
 template <typename Layer>
 VpuCommand PlanVpuCommand(const std::string& text, const std::function<void(Layer&)>& set = {},
                           const vpu::LocalMemory& memory = kVpuMemory) {
@@ -36,7 +37,7 @@ VpuCommand PlanVpuCommand(const std::string& text, const std::function<void(Laye
   return command;
 }
 
-// The array of a record, for matchers.
+// Returns an array of a record in a form that matchers such as ElementsAre can print.
 template <typename T, size_t n>
 std::vector<int64_t> ToVector(const T (&values)[n]) {
   return {values, values + n};

@@ -14,18 +14,22 @@
 #include "tests/support/LayerText.h"
 #include "tests/support/NetworkExample.h"
 
-// Networks on the simulated vision DSP, through the whole library.
+// Runs networks on the simulated vision DSP, from the compiler to the results, and compares these
+// with the plain kernels. Most tests need only ExpectVpuRuns, with a table of layers:
+//
+//   ExpectVpuRuns({MakeVpuLayer<qir::TanhLayer>("u8a[1,4,4,8]*0.1+128 -> u8a[1,4,4,8]*0.01+128")});
 
 namespace quiren::test {
 
-// A layer with its operands, alone in a network. Tensors that nothing computes become inputs.
+// A layer that is alone in its network. Operands that aren't constants become inputs.
 struct VpuLayer {
   std::string name;
   std::function<qir::Layer*(qir::GraphBuilder&)> make;
-  float steps = 1;  // how far results may be from those of the plain kernels
+  float steps = 1;  // how far results may be off; see VpuNetwork::RunAndCompare
 };
 
-// Written as for MakeLayer; `set` sets parameters.
+// Makes a layer from text, which is written as for MakeLayer in LayerText.h. `set` changes the
+// layer's parameters.
 template <typename Layer>
 VpuLayer MakeVpuLayer(const std::string& text, float steps = 1,
                       const std::function<void(Layer&)>& set = {}) {
@@ -38,7 +42,7 @@ VpuLayer MakeVpuLayer(const std::string& text, float steps = 1,
   return {std::string(qir::GetLayerKindName(Layer::kKind)) + " " + text, make, steps};
 }
 
-// Random bytes, the same in every call.
+// Returns a constant of random bytes, which are the same in every call.
 inline qir::Constant* MakeRandomConstant(qir::Context& context, const qir::Shape& shape) {
   std::mt19937 random(7);
   auto bytes = context.AllocateArray<uint8_t>(shape.GetByteSize());
@@ -46,11 +50,12 @@ inline qir::Constant* MakeRandomConstant(qir::Context& context, const qir::Shape
   return context.CreateConstant(shape, bytes.data());
 }
 
+// A network of one or more layers, for tests that ExpectVpuRuns isn't enough for.
 class VpuNetwork {
  public:
   using Kind = compiler::TargetId::Kind;
 
-  // The generation of the driver: 2, or 3, whose commands the kernel driver runs.
+  // `generation` is that of the DSP's driver: 2, or 3, whose commands go through the kernel driver.
   explicit VpuNetwork(Kind targetKind, int generation = 2)
       : target(targetKind),
         machine_(fmt::format(
@@ -63,7 +68,7 @@ class VpuNetwork {
     options.targets = {target};
   }
 
-  // `asInt8`: UInt8 tensors hold the same numbers as Int8.
+  // Adds a layer. `asInt8` turns its UInt8 tensors into Int8 ones with the same numbers.
   void Add(const VpuLayer& row, bool asInt8) {
     qir::Layer& layer = *row.make(builder);
     for (qir::InputLink& input : layer.GetInputs()) {
@@ -85,7 +90,7 @@ class VpuNetwork {
     graph.AddOutput(tensor, {static_cast<uint32_t>(graph.outputs.size()), 0, true});
   }
 
-  // What is against running all of it on the DSP; empty when nothing is.
+  // Returns the reasons why the DSP can't run the whole network, or an empty text if it can.
   std::string GetReasons() const { return GetReasons(graph); }
   std::string GetReasons(const qir::Graph& other) const {
     std::string reasons;
@@ -94,14 +99,16 @@ class VpuNetwork {
     return reasons;
   }
 
-  // The inputs lie between minus this and this: all that the first one's type holds.
+  // Returns the largest absolute value for the inputs. With it, they cover the whole range of the
+  // first input's type if that has 8 bits.
   static float GetLimit(const qir::Graph& graph) {
     const qir::Shape& first = graph.inputs[0]->shape;
     return first.IsQuantized() ? 255 * first.GetScale() : 8;
   }
 
-  // The largest difference to the plain kernels, in steps of each output or units of its last
-  // place. Nothing when the network doesn't compile or run. Changes the graph.
+  // Returns the largest difference from the plain kernels: in steps for quantised outputs, and in
+  // units of the last place for half precision. Returns std::nullopt if the network doesn't compile
+  // or run. Compiling changes the graph.
   std::optional<float> RunAndCompare() { return RunAndCompare(graph); }
   std::optional<float> RunAndCompare(qir::Graph& graph) const {
     const float limit = GetLimit(graph);
@@ -124,7 +131,7 @@ class VpuNetwork {
   const Kind target;
 
  private:
-  const Machine machine_;  // before what asks for it
+  const Machine machine_;  // comes before the members that read its configuration
 
  public:
   CompilerOptions options;
@@ -151,6 +158,7 @@ class VpuNetwork {
     return context.CreateConstant<uint8_t>(shape, bytes);
   }
 
+  // Returns how many steps of its type a value is off.
   static float CountSteps(const qir::Shape& shape, float value, float expected) {
     if (value == expected) return 0;
     float step = shape.IsQuantized() ? shape.GetScale() : 1;
@@ -163,7 +171,8 @@ class VpuNetwork {
   }
 };
 
-// Every layer must be taken, run, and give the numbers of the plain kernels, as UInt8 and as Int8.
+// Expects the DSP to support each layer and to compute the same as the plain kernels, once with
+// UInt8 and once with Int8.
 inline void ExpectVpuRuns(const std::vector<VpuLayer>& layers,
                           compiler::TargetId::Kind target = compiler::TargetId::VPU) {
   for (const VpuLayer& layer : layers) {

@@ -9,8 +9,9 @@
 
 namespace quiren::test {
 
-// What is against running the layer on the vision DSP, one reason a line. The layer is written as
-// for MakeLayer; `set` sets its parameters.
+// Returns the reasons why the vision DSP doesn't support a layer, one in each line, or an empty
+// text if it does. `text` is written as for MakeLayer in LayerText.h, and `set` changes the layer's
+// parameters.
 template <typename Layer>
 std::string GetVpuReasons(const std::string& text, const std::function<void(Layer&)>& set = {},
                           compiler::TargetId::Kind target = compiler::TargetId::VPU) {

@@ -7,7 +7,12 @@
 
 namespace quiren::test {
 
-// ZUNA 3.0, whose programs a test sees before they run, and may change.
+// Shows a test the programs of the simulated ZUNA 3.0 before they run. The test can change them.
+//
+//   size_t batches = 0;
+//   const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t core) {
+//     batches += CountBatches(program);
+//   });
 class WatchedEngine : public host::soc::Engine {
  public:
   using Watch = std::function<void(std::span<uint32_t> program, uint32_t core)>;
@@ -18,7 +23,8 @@ class WatchedEngine : public host::soc::Engine {
   ~WatchedEngine() override { host::soc::SetEngine(kType, nullptr); }
 
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
-    const std::span<uint8_t> code = command.buffers[2];  // behind the metadata and an answer
+    constexpr size_t kCode = 2;  // after the metadata, and a buffer where the engine answers
+    const std::span<uint8_t> code = command.buffers[kCode];
     watch_({reinterpret_cast<uint32_t*>(code.data()), code.size() / 4}, command.core);
     return engine_.Start(command);
   }
@@ -29,7 +35,7 @@ class WatchedEngine : public host::soc::Engine {
   const Watch watch_;
 };
 
-// How many packets of a program the predicate answers true for.
+// Returns for how many packets of a program `predicate` returns true.
 template <typename F>
 size_t CountPackets(std::span<const uint32_t> program, F&& predicate) {
   size_t count = 0;
@@ -38,6 +44,7 @@ size_t CountPackets(std::span<const uint32_t> program, F&& predicate) {
   }
   return count;
 }
+// Returns how many batches a program has: sequences of packets that are numbered from 0.
 inline size_t CountBatches(std::span<const uint32_t> program) {
   return CountPackets(program, [](const zuna3::Packet& packet) { return packet.position == 0; });
 }

@@ -7,7 +7,8 @@
 
 namespace quiren::test {
 
-// Whether the layer becomes flows of ZUNA 3.0.
+// Returns whether the compiler can convert a layer into flows of ZUNA 3.0: chains of operations
+// that its engines run.
 inline bool HasZunaFlows(const qir::Layer& layer) {
   const auto context = qir::MakeContext();
   mlir::zuna::V3_0::LoadZunaDialects(*context);

@@ -9,7 +9,13 @@
 
 namespace quiren::test {
 
-// A function of flows, as layers are converted into them.
+// Builds a function of flows for ZUNA 3.0, as the compiler makes it from layers. A flow is the
+// chain of operations, from loads to a store, that the engines run for a layer. Functions such
+// as Convolve add a flow, and return the tensor that it stores:
+//
+//   ZunaFlowModule flows(qir::DataType::Int8);
+//   mlir::Value x = flows.AddInput({1, 8, 8, 16});
+//   flows.AddOutput(flows.Activate(flows.Convolve(x, 3, 1, 1, 16)));
 class ZunaFlowModule {
  public:
   using Value = mlir::Value;
@@ -49,7 +55,8 @@ class ZunaFlowModule {
                            mlir::TypeAttr::get(tensor.getType()));
   }
 
-  // With `second`, of both tensors as one.
+  // `kernel`, `stride` and `padding` go for both directions. With `second`, the flow reads both
+  // tensors as one, joined along their channels.
   Value Convolve(Value input, uint32_t kernel, uint32_t stride, uint32_t padding, uint32_t outputs,
                  ConvMode mode = ConvMode::Conv, Value second = nullptr) {
     Dimensions in = mlir::qir::GetValueShape(input).dims();
@@ -82,6 +89,7 @@ class ZunaFlowModule {
     return EndFlow(result, Create<ConvToSbOp>(convolution));
   }
 
+  // Applies a ReLU.
   Value Activate(Value input) {
     StartFlow();
     auto first = Create<SbToEweAct1Op>(Create<SbldAct1Op>(Create<SbldCfgOp>(), input));
@@ -101,7 +109,7 @@ class ZunaFlowModule {
     return EndFlow(input.getType(), Create<EweToSbOp>(Calculate(ElwMode::ELW_Add, first, second)));
   }
 
-  // With a value for each channel.
+  // Multiplies each channel by one of `factors`.
   Value Scale(Value input, Value factors) {
     StartFlow();
     auto load = Create<SbldAct1Op>(Create<SbldCfgOp>(), input);
@@ -113,7 +121,7 @@ class ZunaFlowModule {
     return EndFlow(input.getType(), Create<EweToSbOp>(Calculate(ElwMode::ELW_Mul, first, second)));
   }
 
-  // Without a stride, of the whole picture.
+  // Adds an average pool. Stride 0 stands for a pool over the whole image.
   Value Pool(Value input, uint32_t kernel, uint32_t stride) {
     const Dimensions in = mlir::qir::GetValueShape(input).dims();
     StartFlow();
@@ -129,7 +137,7 @@ class ZunaFlowModule {
     return EndFlow(GetType({in[0], count(in[1]), count(in[2]), in[3]}), pool);
   }
 
-  // The element order stays.
+  // Gives the tensor other extents. The elements keep their order.
   Value Reshape(Value input, const Dimensions& dims) {
     StartFlow();
     auto load = Create<SbldAct1Op>(Create<SbldCfgOp>(), input);
@@ -138,7 +146,7 @@ class ZunaFlowModule {
     return store;
   }
 
-  // To twice the size.
+  // Resizes the image to twice its height and width.
   Value Enlarge(Value input) {
     const Dimensions in = mlir::qir::GetValueShape(input).dims();
     StartFlow();
@@ -165,17 +173,20 @@ class ZunaFlowModule {
   std::vector<mlir::Block*> flows;
 
  private:
+  // Adds the operation of the element-wise engine.
   Value Calculate(ElwMode mode, Value first, Value second) {
     auto type = mlir::qir::DataTypeType::get(context.get(), type_);
     return Create<EweElwOp>(ElwModeAttr::get(context.get(), mode), type, first, type, second, type);
   }
 
+  // Adds a block for the next flow, and lets the one before lead there.
   void StartFlow() {
     flows.push_back(builder.createBlock(end_));
     mlir::Operation* before =
         flows.size() == 1 ? entry_->getTerminator() : flows.end()[-2]->getTerminator();
     before->setSuccessor(flows.back(), before->getNumSuccessors() - 1);
   }
+  // Stores the result of the engines, which `sharedBuffer` holds.
   Value EndFlow(mlir::Type result, Value sharedBuffer) {
     auto store = Create<SteOp>(result, sharedBuffer);
     Create<FlowIndicatorOp>(uint8_t{0}, flows.back(), end_);

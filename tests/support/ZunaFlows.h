@@ -3,20 +3,27 @@
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
 
-// Flows of ZUNA 3.0 as their operations describe them, one behind the other. Each reads what the
-// one before has made.
+// Describes flows of ZUNA 3.0 to the tile search, in place of the compiler's operations. A flow is
+// what the engines do for a layer. Each flow reads the result of the one before:
+//
+//   TileContext context(options);
+//   Flows flows(context, {32, 32, 16}, qir::DataType::UInt8Asymmetric);
+//   flows.Convolve(/*kernel=*/3, /*stride=*/1, /*padding=*/2, /*outputs=*/16);
+//   flows.Activate();
+//   if (DoTile(context)) DescribeTiles(context);
 
 namespace quiren::zuna::V3_0 {
 
+// The functions that add a flow return StepStatus::Joined, or why it can't join those before it.
 class Flows {
  public:
-  // `padding` is the sum of both sides.
   Flows(TileContext& context, const TileSize& input, qir::DataType type)
       : context_(context), tensor_(input), type_(type) {}
 
+  // `padding` is the sum of both sides.
   StepStatus Convolve(uint32_t kernel, uint32_t stride, uint32_t padding, uint32_t outputs,
                       TileComputationKind kind = TileComputationKind::Conv, uint32_t dilation = 1) {
-    // These load from memory alone.
+    // Fully connected layers can only read their input from memory.
     if (last_ && kind == TileComputationKind::FullyConnected) return StepStatus::Refused;
     const auto status = context_.AddStep();
     if (status != StepStatus::Joined) return status;
@@ -40,10 +47,10 @@ class Flows {
     } else {
       SetWindows(step, window, stride, padding, outputs);
     }
-    const uint8_t move = dilation != 1 ? dilation : isFully ? 1 : stride;
+    const uint8_t stepSize = dilation != 1 ? dilation : isFully ? 1 : stride;
     const ConvData data = {.actMode = 1,
-                           .strideX = move,
-                           .strideY = move,
+                           .strideX = stepSize,
+                           .strideY = stepSize,
                            .paddingY = static_cast<uint8_t>(step.padding.top),
                            .paddingX = static_cast<uint8_t>(step.padding.left),
                            .fcBatch = isFully,
@@ -58,11 +65,11 @@ class Flows {
     }
     EngLinkCtx& link = Write(kConv, data, input);
     link.weightMode = &context_.weightModes.back();
-    return Finish(link, 1635);
+    return Finish(link, kConvolutionCost);
   }
 
   StepStatus Activate() { return Compute(/*isSum=*/false); }
-  // Of the tensor and one that is loaded.
+  // Adds a tensor from memory to the result of the flow before.
   StepStatus Add() { return Compute(/*isSum=*/true); }
 
   StepStatus Pool(uint32_t kernel, uint32_t stride, uint32_t padding) {
@@ -75,10 +82,11 @@ class Flows {
     EngLinkCtx& input = GetInput();
     const uint8_t rows = kernel;
     Read(input, kPool, PoolData{.filterHeight = rows});
-    return Finish(Write(kPool, PoolData{.filterHeight = rows, .isProducer = true}, &input), 305);
+    return Finish(Write(kPool, PoolData{.filterHeight = rows, .isProducer = true}, &input),
+                  kPoolCost);
   }
 
-  // To `factor` times the size.
+  // Resizes the image to `factor` times its height and width.
   StepStatus Resize(uint32_t factor) {
     const auto status = context_.AddStep();
     if (status != StepStatus::Joined) return status;
@@ -89,12 +97,19 @@ class Flows {
     const ReszData data = {1.0f / factor};
     EngLinkCtx& input = GetInput();
     Read(input, kResz, data);
-    return Finish(Write(kResz, data, &input), 305);
+    return Finish(Write(kResz, data, &input), kResizeCost);
   }
 
+  // Returns the extents of the last result.
   const TileSize& tensor() const { return tensor_; }
 
  private:
+  // How many cycles it takes to tell the engines about a flow, without its store.
+  static constexpr uint32_t kConvolutionCost = 1635, kPoolCost = 305, kResizeCost = 305,
+                            kActivationCost = 369, kSumCost = 808;
+  static constexpr uint32_t kStoreCost = 324;
+
+  // Describes the last flow's layer, but for its window and its result.
   TileCtx& Describe(TileComputationKind kind) {
     TileCtx& step = context_.steps.back();
     step.kind = kind;
@@ -107,7 +122,8 @@ class Flows {
     step.padding = padding;
     step.output = tensor_ = output;
   }
-  // Padding on the right and below ends with the last window.
+  // Sets the extents of the result, and the padding. That on the right and below reaches only to
+  // the end of the last window.
   void SetWindows(TileCtx& step, uint32_t window, uint32_t stride, uint32_t padding,
                   uint32_t channels) {
     const uint32_t before = padding / 2;
@@ -121,7 +137,9 @@ class Flows {
     SetOutput(step, out, {before, getAfter(in.w, out.w), getAfter(in.h, out.h), before});
   }
 
-  // What was stored is handed on instead, or what comes from memory is loaded.
+  // Returns the link from which the last flow reads: the result of the flow before, which then
+  // needn't go through memory, or a new link for the engine that loads a tensor. A link is the data
+  // that one engine hands to others.
   EngLinkCtx& GetInput() {
     if (last_) return *last_;
     EngLinkCtx& link = context_.AddLink();
@@ -129,6 +147,7 @@ class Flows {
     link.sb.is16Bit = context_.steps.back().elementSize == 2;
     return link;
   }
+  // Lets an engine read the link, in place of the store engine.
   void Read(EngLinkCtx& link, Engine engine, const EngineData& data) {
     link.sb.consumers = (link.sb.consumers & ~kSte) | engine;
     llvm::erase_if(link.sb.consumerData,
@@ -136,6 +155,7 @@ class Flows {
     link.sb.consumerData.push_back(data);
     link.sb.isFused = link.sb.producer != kSbl;
   }
+  // Returns a new link, which an engine writes.
   EngLinkCtx& Write(Engine engine, const EngineData& data, EngLinkCtx* input) {
     EngLinkCtx& link = context_.AddLink();
     link.sb.producer = engine;
@@ -144,9 +164,9 @@ class Flows {
     if (input) link.inputs.push_back(input);
     return link;
   }
-  // `cost`: cycles that it takes to tell the engines, but for the store.
+  // Lets the store engine read the result of the last flow.
   StepStatus Finish(EngLinkCtx& link, uint32_t cost) {
-    context_.flowCost += 324 + cost;
+    context_.flowCost += kStoreCost + cost;
     link.sb.consumers = kSte;
     link.sb.consumerData = {SteData{}};
     last_ = &link;
@@ -170,7 +190,7 @@ class Flows {
     }
     EngLinkCtx& link = Write(kEwe, data, &first);
     if (second) link.inputs.push_back(second);
-    return Finish(link, isSum ? 808 : 369);
+    return Finish(link, isSum ? kSumCost : kActivationCost);
   }
 
   TileContext& context_;
@@ -179,15 +199,16 @@ class Flows {
   EngLinkCtx* last_ = nullptr;
 };
 
-// A line for each flow: its tiles, rows of the convolution buffer for input and filter, and banks
-// of the share buffer for all that its engines write.
+// Returns a line for each flow: its tiles, the rows of the convolution buffer that hold the input
+// and the filter, and the banks of the share buffer for everything that its engines write.
 inline std::string DescribeTiles(const TileContext& context) {
   std::string text;
-  const auto getRange = [](const UnitRange& range) {
+  const auto describeRange = [](const UnitRange& range) {
     return fmt::format(" {}-{}", range.begin, range.end - 1);
   };
-  const auto getHalves = [&](const CBPlace::Halves& halves) {
-    return getRange(halves.first) + (halves.first == halves.second ? "" : getRange(halves.second));
+  const auto describeHalves = [&](const CBPlace::Halves& halves) {
+    return describeRange(halves.first) +
+           (halves.first == halves.second ? "" : describeRange(halves.second));
   };
   for (size_t i = 0; i < context.steps.size(); ++i) {
     const TileCfg& cfg = context.cfgs[i];
@@ -196,13 +217,14 @@ inline std::string DescribeTiles(const TileContext& context) {
                         tile.h, tile.c);
     if (context.steps[i].UsesConvolutionBuffer()) {
       const CBPlace& place = context.cbPlaces[i];
-      text += fmt::format(", input{}, filter{}", getHalves(place.activations),
-                          getHalves(place.weights));
+      text += fmt::format(", input{}, filter{}", describeHalves(place.activations),
+                          describeHalves(place.weights));
     }
     text += ", banks";
     auto place = context.linkPlaces.begin();
     for (const EngLinkCtx& link : context.links) {
-      if (link.step == &context.steps[i]) text += link.sb.isDirectLink ? " none" : getRange(*place);
+      if (link.step == &context.steps[i])
+        text += link.sb.isDirectLink ? " none" : describeRange(*place);
       ++place;
     }
     text += "\n";

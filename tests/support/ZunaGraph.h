@@ -8,13 +8,15 @@
 
 namespace quiren::test {
 
-// Random numbers, the same in every run.
+// Returns random numbers from `low` to `high`, which are the same in every run.
 struct Picker {
   uint32_t operator()(uint32_t low, uint32_t high) { return low + random() % (high - low + 1); }
   std::mt19937 random{1};
 };
 
-// A graph in one element type, and what a generation of ZUNA makes of it.
+// A graph for tests of ZUNA. All tensors have the same element type, unless the test chooses
+// another. Tests legalize the graph: that replaces each layer by those that this generation of ZUNA
+// can run.
 //
 //   ZunaGraph graph(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0);
 //   qir::Tensor* x = graph.AddInput(graph.Type({1, 8, 8, 16}));
@@ -39,7 +41,7 @@ class ZunaGraph : public GraphTest {
   using GraphTest::AddInput;
   qir::Tensor* AddInput(const qir::Dimensions& dims) { return AddInput(Type(dims)); }
 
-  // Holds numbers between -range and range.
+  // Returns a type for numbers between -range and range.
   qir::Shape Type(const qir::Dimensions& dims, float range = 1) const {
     switch (BaseType(type)) {
       case qir::DataType::UInt8:
@@ -53,17 +55,17 @@ class ZunaGraph : public GraphTest {
     }
   }
 
-  // Just holds the numbers from `low` to `high`, and 0.
+  // Returns a type that fits 0 and the numbers from `low` to `high` as well as possible.
   qir::Shape Type(const qir::Dimensions& dims, float low, float high) const {
     return IsQuantized(type) && (low < 0 || high > 0) ? FitType(type, dims, low, high) : Type(dims);
   }
 
-  // Numbers between -range and range that don't repeat soon.
+  // Makes a constant with numbers between -range and range, which don't repeat soon.
   qir::Constant* MakeConstant(const qir::Dimensions& dims, float range = 1) {
     return MakeConstant(Type(dims, range),
                         [range](size_t i) { return range * std::sin(i * 1.7f + 1); });
   }
-  // For a layer with weights: Int32 behind quantised data.
+  // Makes the bias for a layer with these weights. Its type is Int32 if the input is quantised.
   qir::Constant* MakeBias(const qir::Tensor* input, const qir::Tensor* weights, uint32_t channels,
                           float range = 1) {
     const auto value = [range](size_t i) { return range * std::cos(i * 2.3f); };
@@ -71,13 +73,13 @@ class ZunaGraph : public GraphTest {
     return MakeConstant(qir::MakeBiasTensor(context, result, input, weights, nullptr)->shape,
                         value);
   }
-  // `value` answers the real number at each position.
+  // Makes a constant. `getValue(i)` returns the real number of element `i`.
   template <typename F>
-  qir::Constant* MakeConstant(const qir::Shape& shape, F value) {
+  qir::Constant* MakeConstant(const qir::Shape& shape, F getValue) {
     const size_t count = shape.GetNumElements(), size = GetDataTypeSize(shape.type);
     auto bytes = context.AllocateArray<char>(count * size);
     for (size_t i = 0; i < count; ++i) {
-      const float real = value(i);
+      const float real = getValue(i);
       const auto [scale, zeroPoint] = GraphRunner::GetQuantisation(shape, i);
       const int32_t stored = shape.IsQuantized()     ? std::lround(real / scale) + zeroPoint
                              : size == sizeof(float) ? std::bit_cast<int32_t>(real)
@@ -94,23 +96,23 @@ class ZunaGraph : public GraphTest {
     NNSize dilation = {1, 1};
   };
 
-  // How often the window fits along an axis: nothing when it doesn't.
+  // Returns how often a window fits along an axis.
   static uint32_t CountSteps(uint32_t extent, uint32_t padding, uint32_t taps, uint32_t stride,
                              uint32_t dilation) {
-    const uint32_t reach = (taps - 1) * dilation + 1;
-    return extent + padding < reach ? 0 : (extent + padding - reach) / stride + 1;
+    const uint32_t windowExtent = (taps - 1) * dilation + 1;
+    return extent + padding < windowExtent ? 0 : (extent + padding - windowExtent) / stride + 1;
   }
-  // What a window makes of a picture.
-  static qir::Dimensions Slide(const qir::Dimensions& picture, const Window& w, uint32_t channels) {
-    return {picture[0],
-            CountSteps(picture[1], w.padding.top + w.padding.bottom, w.height, w.stride.height,
+  // Returns the extents of the result if a window slides over an image.
+  static qir::Dimensions Slide(const qir::Dimensions& image, const Window& w, uint32_t channels) {
+    return {image[0],
+            CountSteps(image[1], w.padding.top + w.padding.bottom, w.height, w.stride.height,
                        w.dilation.height),
-            CountSteps(picture[2], w.padding.left + w.padding.right, w.width, w.stride.width,
+            CountSteps(image[2], w.padding.left + w.padding.right, w.width, w.stride.width,
                        w.dilation.width),
             channels};
   }
 
-  // A convolution to so many channels, with weights of its own.
+  // Adds a convolution of class T with new weights. Its result has `channels` channels.
   template <typename T>
   qir::Tensor* Convolve(qir::Tensor* x, uint32_t channels, const Window& window,
                         uint32_t groups = 1) {
@@ -123,7 +125,7 @@ class ZunaGraph : public GraphTest {
     const float range = 1 + std::sqrt(float(height * width * (isDepthwise ? 1 : inputs)));
     return Convolve<T>(x, filter, MakeBias(x, filter, channels), window, range);
   }
-  // One with these weights, whose results lie between -range and range.
+  // Adds a convolution with the given weights, whose results lie between -range and range.
   template <typename T>
   qir::Tensor* Convolve(qir::Tensor* x, qir::Tensor* filter, qir::Tensor* bias,
                         const Window& window, float range = 1) {
@@ -138,7 +140,8 @@ class ZunaGraph : public GraphTest {
                   NNPadding{window.padding});
   }
 
-  // Puts what each layer becomes in its place. False when one can't run.
+  // Replaces each layer by those that the accelerator runs in its place. Returns false if a layer
+  // can't run.
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {
       qir::Layer& layer = *position++;
@@ -154,9 +157,10 @@ class ZunaGraph : public GraphTest {
     return true;
   }
 
-  // The numbers must stay but for what comes from rounding in between: `steps` of quantised
-  // results, four times as many of the last bit of halves, and 2^-10 of the range of 16-bit results
-  // that went through halves.
+  // Legalizes the graph, and expects it to compute the same as before, but for rounding. Quantised
+  // outputs may be off by `steps` steps, and others by `steps` / 512, or by that part of the
+  // expected number if it is above 1. Quantised 16-bit outputs may be off by `steps` times 2^-10 of
+  // their range if the graph has tensors in half precision.
   void LegalizeAndCompare(float steps = 1) {
     const std::string whole = Print();
     ASSERT_TRUE(graph.Verify()) << whole;
@@ -166,7 +170,7 @@ class ZunaGraph : public GraphTest {
     if (testing::Test::HasFatalFailure()) ADD_FAILURE() << whole << "became\n" << Print();
   }
 
-  // What the graph computes now, against what it did before.
+  // Compares the outputs of the graph with those from `before`, as LegalizeAndCompare does.
   template <typename Results>
   void ExpectNumbers(const Results& before, float steps = 1) {
     const auto after = GraphRunner::Run(graph);
@@ -192,7 +196,8 @@ class ZunaGraph : public GraphTest {
   zuna::BufferQuestions questions = MakeQuestions(target);
 
  private:
-  // Everything fits.
+  // Returns answers for an accelerator whose buffers have room for every layer. Before ZUNA 3.0, it
+  // has no command for a DepthToSpaceLayer.
   static zuna::BufferQuestions MakeQuestions(compiler::TargetId::Kind target) {
     if (target == compiler::TargetId::ZUNA_3_0) {
       static auto& answers = *new zuna::V3_0::FitCache;

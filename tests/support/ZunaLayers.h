@@ -9,15 +9,15 @@
 #include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaGraph.h"
 
-// A layer of every kind that ZUNA 1.5 to 2.1 may run, and tables of what each generation does with
-// it.
+// `kLayers` has examples of layers that ZUNA 1.5 to 2.1 may run. Tests write a table of what each
+// generation does with them, and compare it with a file: see ExpectLayerTable.
 
 namespace quiren::test {
 
 struct ZunaLayer {
   const char* name;
-  qir::Tensor* (*add)(ZunaGraph&);  // null for types that it doesn't take
-  float steps = 1;                  // that the numbers may be off
+  qir::Tensor* (*add)(ZunaGraph&);  // returns nullptr if the layer can't have the graph's type
+  float steps = 1;                  // how far results may be off; see ZunaGraph::LegalizeAndCompare
 };
 
 namespace zuna_layers {
@@ -26,7 +26,8 @@ using qir::DataType;
 using qir::Dimensions;
 using qir::Tensor;
 
-// A layer whose result has these extents, with parameters of its own.
+// Adds a layer that reads a new input with the extents `from`, and then the tensors in `others`.
+// Its result has the extents `to`.
 template <typename T, typename... Parameters>
 Tensor* Make(ZunaGraph& g, const Dimensions& from, const Dimensions& to,
              std::vector<Tensor*> others = {}, Parameters&&... parameters) {
@@ -48,9 +49,9 @@ inline Tensor* FullyConnected(ZunaGraph& g, uint32_t rows) {
 }
 
 template <typename T>
-Tensor* Convolve(ZunaGraph& g, const Dimensions& picture, uint32_t channels,
+Tensor* Convolve(ZunaGraph& g, const Dimensions& image, uint32_t channels,
                  const ZunaGraph::Window& window, uint32_t groups = 1) {
-  return g.Convolve<T>(g.AddInput(picture), channels, window, groups);
+  return g.Convolve<T>(g.AddInput(image), channels, window, groups);
 }
 
 inline Tensor* Conv3D(ZunaGraph& g, uint32_t groups) {
@@ -67,7 +68,8 @@ inline Tensor* TransposeConv2D(ZunaGraph& g) {
                                           NNPadding{0, 1, 1, 0}, NNSize{1, 1});
 }
 
-// The results of a layer that cuts its operand up, joined again: what it becomes has as many.
+// Adds a layer that cuts its operand into `count` parts. Returns the first part, and makes outputs
+// of the others.
 template <typename T, typename... Parameters>
 Tensor* Cut(ZunaGraph& g, const Dimensions& from, const Dimensions& to, uint32_t count,
             Parameters... parameters) {
@@ -79,11 +81,11 @@ Tensor* Cut(ZunaGraph& g, const Dimensions& from, const Dimensions& to, uint32_t
 }
 
 template <typename T>
-Tensor* Pool(ZunaGraph& g, const Dimensions& picture, const ZunaGraph::Window& window) {
-  return g.Pool<T>(g.AddInput(picture), window);
+Tensor* Pool(ZunaGraph& g, const Dimensions& image, const ZunaGraph::Window& window) {
+  return g.Pool<T>(g.AddInput(image), window);
 }
 
-// Of the one quantisation that the layer has.
+// Adds a quantised LSTM, whose operands can only have the types below.
 inline Tensor* QLSTM(ZunaGraph& g, float weightScale) {
   if (g.type != DataType::UInt8Asymmetric) return nullptr;
   const uint32_t inputs = 16, cells = 16;
@@ -110,7 +112,7 @@ inline Tensor* QLSTM(ZunaGraph& g, float weightScale) {
   return layer->GetOutput(0);
 }
 
-// Two computed operands.
+// Adds a layer with two operands, neither of which is a constant.
 template <typename T>
 Tensor* Combine(ZunaGraph& g, const Dimensions& a, const Dimensions& b, float range = 2) {
   Dimensions result = a;
@@ -523,22 +525,23 @@ constexpr ZunaGeneration kZunaGenerations[] = {{compiler::TargetId::ZUNA_1_5, "1
                                                {compiler::TargetId::ZUNA_2_0, "2.0"},
                                                {compiler::TargetId::ZUNA_2_1, "2.1"}};
 
-// With the one that has a compiler of its own.
+// Returns the generations above and ZUNA 3.0, which has a compiler of its own.
 inline std::vector<ZunaGeneration> AllZunaGenerations() {
   std::vector<ZunaGeneration> all(std::begin(kZunaGenerations), std::end(kZunaGenerations));
   all.push_back({compiler::TargetId::ZUNA_3_0, "3.0"});
   return all;
 }
 
-// Compares a golden file with what `describe` says of each layer for each generation and element
-// type, in one line; nothing for types that the layer doesn't take. Cases that come to the same are
-// joined: "Float16, UInt8: ReLU".
+// Expects `file` to have what `describe` returns for each layer, generation and element type. That
+// is a line of text, or std::nullopt if the layer can't have the type. Types and generations with
+// the same text share a line: "Float16, UInt8: ReLU".
 using DescribeLayer = std::function<std::optional<std::string>(const ZunaLayer&, qir::DataType,
                                                                compiler::TargetId::Kind)>;
 inline void ExpectLayerTable(const std::string& file, const DescribeLayer& describe) {
   using compiler::TargetId;
   using qir::DataType;
   using Cases = std::vector<std::pair<std::string, std::string>>;
+  // Adds a case, or only its name if there is one with the same text.
   const auto note = [](Cases& cases, const std::string& name, const std::string& text) {
     const auto known = llvm::find_if(cases, [&](const auto& c) { return c.second == text; });
     if (known == cases.end()) {

@@ -14,7 +14,7 @@ namespace quiren::test {
 
 using namespace mlir::zuna::V3_0;  // NOLINT: a list of its operations
 
-// Modules for ZUNA 3.0 from text. What is wrong with them is collected.
+// Reads MLIR modules for ZUNA 3.0 from text. `errors` collects all messages about them.
 struct ZunaModules {
   ZunaModules() {
     LoadZunaDialects(*context);
@@ -38,7 +38,7 @@ inline std::string ToText(mlir::Operation* op) {
   return text;
 }
 
-// The first operation of a kind.
+// Returns the first operation of class Op, or a null one if there is none.
 template <typename Op>
 Op Find(mlir::ModuleOp module) {
   Op found;

@@ -6,8 +6,8 @@
 
 namespace quiren::test {
 
-// MobileNet V1 for pictures of this size, with so many channels in place of 32 at its start, and
-// the first so many of its 13 blocks.
+// Adds a MobileNet V1 for images of `size` x `size` pixels. The original has 32 channels after its
+// first layer, and 13 blocks. With fewer of them, tests take less time.
 inline void AddMobileNetV1(ZunaGraph& graph, uint32_t size = 224, uint32_t channels = 32,
                            size_t blocks = 13) {
   const auto convolve = [&]<typename T>(qir::Tensor* x, uint32_t outputs, uint32_t window,
@@ -15,10 +15,12 @@ inline void AddMobileNetV1(ZunaGraph& graph, uint32_t size = 224, uint32_t chann
     const uint32_t after = window == 1 ? 0 : 1, before = window == 1 || stride == 2 ? 0 : 1;
     x = graph.Convolve<T>(x, outputs,
                           {window, window, {stride, stride}, {before, after, after, before}});
-    // Both have the type of a caller's convolution with this activation.
+    // The convolution gets the type of its activation, as if a caller had described them as one
+    // operation.
     x->shape = graph.Type(x->shape, 6);
     return graph.Add<qir::ReLU6Layer>({x});
   };
+  // By how much each block multiplies `channels`, and its stride.
   constexpr std::pair<uint32_t, uint32_t> kBlocks[] = {{2, 1},  {4, 2},  {4, 1},  {8, 2},  {8, 1},
                                                        {16, 2}, {16, 1}, {16, 1}, {16, 1}, {16, 1},
                                                        {16, 1}, {32, 2}, {32, 1}};
@@ -38,7 +40,8 @@ inline void AddMobileNetV1(ZunaGraph& graph, uint32_t size = 224, uint32_t chann
   graph.AddOutput(graph.Add<qir::ReshapeLayer>(classes, {x}));
 }
 
-// So many convolutions 3 x 3, each with a ReLU, on pictures that keep their extents.
+// Adds a convolution of 3 x 3 pixels and a ReLU for each element of `channels`, which is the number
+// of its output channels. Images keep their height and width.
 inline void AddConvolutionChain(ZunaGraph& network, const qir::Dimensions& input,
                                 llvm::ArrayRef<uint32_t> channels) {
   qir::Tensor* x = network.AddInput(input);
@@ -49,8 +52,9 @@ inline void AddConvolutionChain(ZunaGraph& network, const qir::Dimensions& input
   network.AddOutput(x);
 }
 
-// Half the height and width four times, with twice the channels, then back: what was there before
-// is added to what comes up again.
+// Adds a U-Net. It halves the height and width of an image several times, and then doubles them
+// again as often. Each time it doubles them, it joins the result with the image that had the same
+// size on the way down.
 inline void AddUNet(ZunaGraph& network) {
   const auto convolve = [&](qir::Tensor* x, uint32_t channels) {
     for (int i = 0; i < 2; ++i) {
@@ -60,14 +64,14 @@ inline void AddUNet(ZunaGraph& network) {
     return x;
   };
   qir::Tensor* x = convolve(network.AddInput({1, 256, 256, 4}), 32);
-  std::vector<qir::Tensor*> pictures;
+  std::vector<qir::Tensor*> largerImages;
   for (uint32_t channels = 64; channels <= 256; channels *= 2) {
-    pictures.push_back(x);
+    largerImages.push_back(x);
     x = convolve(network.Pool<qir::MaxPool2DLayer>(x, {2, 2, {2, 2}}), channels);
   }
-  while (!pictures.empty()) {
-    qir::Tensor* before = pictures.back();
-    pictures.pop_back();
+  while (!largerImages.empty()) {
+    qir::Tensor* before = largerImages.back();
+    largerImages.pop_back();
     const uint32_t channels = before->shape[3];
     qir::Shape larger = x->shape;
     larger.SetDimensions({1, before->shape[1], before->shape[2], x->shape[3]});
@@ -81,7 +85,8 @@ inline void AddUNet(ZunaGraph& network) {
   network.AddOutput(x);
 }
 
-// What planners are measured by: 360 x 640 pixels through seven convolutions.
+// Adds seven convolutions of an image with 360 x 640 pixels. Tests measure planners by this
+// network.
 inline void AddSevenConvolutions(ZunaGraph& network) {
   AddConvolutionChain(network, {1, 360, 640, 4}, {32, 32, 32, 32, 32, 32, 16});
 }

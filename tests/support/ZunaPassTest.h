@@ -9,7 +9,12 @@
 
 namespace quiren::test {
 
-// What all modules have that passes run over.
+// Bases for tests of the passes over flows of ZUNA 3.0. A flow is the chain of operations, from
+// loads to a store, that the engines run for a layer. EnginePassTest has flows like those of real
+// layers. CopyPassTest has flows that only copy tensors, for passes that don't depend on what a
+// flow computes.
+
+// Adds the functions that both need to a class that builds a module.
 template <typename Module>
 class PassRunner : public testing::Test, protected Module {
  protected:
@@ -33,13 +38,13 @@ class PassRunner : public testing::Test, protected Module {
   }
 };
 
-// Flows of real engines.
+// Flows like those of real layers; see ZunaFlowModule.
 struct EngineModule : ZunaFlowModule {
   explicit EngineModule(qir::DataType type = qir::DataType::Int8) : ZunaFlowModule(type) {}
 };
 using EnginePassTest = PassRunner<EngineModule>;
 
-// Flows that only copy tensors, and views between them. Each is added behind those that are there.
+// Flows that only copy tensors, and views between them. Each function adds something to the end.
 class CopyModule {
  public:
   using Value = mlir::Value;
@@ -59,7 +64,7 @@ class CopyModule {
     return builder.create<Op>(builder.getUnknownLoc(), std::forward<Operands>(operands)...);
   }
 
-  // Those without a flow stand in the block at the end.
+  // Inputs, views and outputs are in the last block, behind the flows that were added before them.
   Value Input() {
     Prepare();
     return Create<InputTensorOp>(type, mlir::qir::IOLinkAttr::get(context.get(), {0, 0, true}));
@@ -75,7 +80,8 @@ class CopyModule {
     Create<OutputTensorOp>(tensor, mlir::qir::IOLinkAttr::get(context.get(), {0, 0, true}),
                            mlir::TypeAttr::get(type));
   }
-  // Returns the first tensor, when it has read all of them.
+  // Adds a flow that loads all tensors, and stores a copy of the first one. `layer` names the layer
+  // that it belongs to.
   Value Flow(std::initializer_list<Value> tensors, uint8_t core = 0, const char* layer = nullptr) {
     Prepare();
     mlir::Block& flow = zuna::V3_0::SplitFlowBlock(function.back().back());

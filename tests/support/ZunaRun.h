@@ -8,7 +8,17 @@
 #include "tests/support/NetworkExample.h"
 #include "tests/support/ZunaGraph.h"
 
-// Compiles a network for the accelerator, and runs it on its engine.
+// Compiles networks for ZUNA, runs them on the simulated accelerator, and compares the results with
+// the plain kernels:
+//
+//   class SmallNetworksTest : public ZunaPhoneTest {};
+//   INSTANTIATE_TEST_SUITE_P(Generations, SmallNetworksTest, kPhones);
+//
+//   TEST_P(SmallNetworksTest, ComputesAReLU) {
+//     ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+//     network.AddOutput(network.Add<qir::ReLULayer>({network.AddInput({1, 8, 8, 16})}));
+//     EXPECT_LE(RunAndCompare(network), 1.01f);
+//   }
 
 namespace quiren::test::zuna_run {
 
@@ -16,7 +26,8 @@ using compiler::CompileStatus;
 using compiler::TargetId;
 using Values = GraphRunner::Values;
 
-// For tests with the generation as their parameter, on a phone that has five cores of it.
+// A base for tests on a simulated phone, which has five cores of ZUNA. The parameter is the
+// generation: its target, and the version in the phone's configuration.
 class ZunaPhoneTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {
  protected:
   ZunaPhoneTest() { RegisterAll(); }
@@ -34,8 +45,8 @@ inline const auto kPhones =
     testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000), std::pair(TargetId::ZUNA_1_7, 1007000),
                     std::pair(TargetId::ZUNA_2_0, 2000000), std::pair(TargetId::ZUNA_2_1, 2001000));
 
-// For the accelerator alone, or these targets: ready to run, or null. `stored` gets the compiled
-// network.
+// Compiles a network for its generation of ZUNA alone, or for `targets`. The runtime that it
+// returns is ready to run, or nullptr if anything failed. `stored` gets the compiled network.
 inline compiler::Compiled Compile(ZunaGraph& network, std::vector<std::string> arguments = {"test"},
                                   std::vector<uint8_t>* stored = nullptr,
                                   std::vector<TargetId::Kind> targets = {}) {
@@ -47,19 +58,21 @@ inline compiler::Compiled Compile(ZunaGraph& network, std::vector<std::string> a
   return {status, isReady ? std::move(runtime) : nullptr};
 }
 
+// Returns whether the accelerator supports all layers.
 inline bool IsTaken(const ZunaGraph& network) {
   const auto backend = TargetRegistry::Get().CreateTarget(network.options, network.target);
   const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
   return llvm::all_of(isTaken, [](bool taken) { return taken; });
 }
 
-// The numbers of the engine and of the plain kernels, or none when the network doesn't run. Inputs
-// lie between -range and range.
+// The outputs of the accelerator (`computed`) and of the plain kernels (`expected`). There are none
+// if the network doesn't compile or run.
 struct Results {
   CompileStatus status;
   std::vector<qir::Shape> shapes;
   std::vector<Values> expected, computed;
 };
+// Compiles and runs a network. Its inputs lie between -range and range.
 inline Results CompileAndRun(ZunaGraph& network, std::vector<std::string> arguments = {"test"},
                              float range = 1) {
   const NetworkExample example(network.graph, GraphRunner::Functions::kInLines, -range, range);
@@ -69,7 +82,8 @@ inline Results CompileAndRun(ZunaGraph& network, std::vector<std::string> argume
   return {status, example.outputShapes, example.outputs, std::move(*computed)};
 }
 
-// The largest distance in units of what `getUnit(output, expected number)` answers.
+// Returns the largest difference between computed and expected numbers, or INFINITY if there are no
+// results. `getUnit(output, expected number)` returns the unit in which a difference is counted.
 template <typename F>
 float Compare(const Results& results, F getUnit) {
   if (results.computed.empty()) return INFINITY;
@@ -85,7 +99,8 @@ float Compare(const Results& results, F getUnit) {
   return largest;
 }
 
-// For quantised results in steps, for others in parts of 512, or of themselves above 1.
+// Returns the largest difference in steps for quantised outputs. For others, the unit is 1/512, or
+// 1/512 of the expected number if that is above 1.
 inline float Compare(const Results& results) {
   return Compare(results, [&](size_t i, float expected) {
     const qir::Shape& shape = results.shapes[i];
@@ -93,6 +108,7 @@ inline float Compare(const Results& results) {
   });
 }
 
+// Compiles and runs a network, and returns what Compare does.
 inline float RunAndCompare(ZunaGraph& network, std::vector<std::string> arguments = {"test"},
                            float range = 1) {
   return Compare(CompileAndRun(network, std::move(arguments), range));

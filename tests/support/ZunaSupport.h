@@ -6,7 +6,8 @@
 
 namespace quiren::test {
 
-// What the graph's generation says of all its layers. On ZUNA 3.0 everything fits.
+// Returns the support checker of the graph's generation of ZUNA, after it has checked all layers.
+// For ZUNA 3.0, it takes for granted that every layer fits the accelerator's buffers.
 inline std::unique_ptr<SupportChecker> CheckZunaSupport(const ZunaGraph& graph) {
   std::unique_ptr<SupportChecker> checker;
   if (graph.target == compiler::TargetId::ZUNA_3_0) {

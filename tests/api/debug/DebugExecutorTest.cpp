@@ -33,6 +33,8 @@ std::string ReadFile(const fs::path& path) {
   return {std::istreambuf_iterator(file), {}};
 }
 
+// Tests compilations for debugging. They run a network layer by layer, and write a report about
+// each run into a folder of its own. A config.json from such a report can change the next run.
 class DebugExecutorTest : public testing::Test {
  protected:
   DebugExecutorTest() { fs::create_directories(directory); }
@@ -46,7 +48,7 @@ class DebugExecutorTest : public testing::Test {
     return CompilationPtr(compilation);
   }
 
-  // The folder of the run since the last call.
+  // Returns the report of the run since the last call.
   fs::path TakeRun() {
     fs::path run;
     for (const auto& entry : fs::directory_iterator(directory)) {
@@ -76,7 +78,8 @@ TEST_F(DebugExecutorTest, ReportsEveryLayerAndCanBeSteeredByTheReport) {
   EXPECT_THAT(ReadFile(run / "result/10000_OutputLayer_0"),
               testing::StartsWith("Layer Name:OutputLayer\nTarget Name:N/A\nResult[0]: "));
 
-  // The same again, but for one layer, with results as they are.
+  // Run again with a changed configuration: one layer has another target, which doesn't exist, and
+  // the results are stored as bytes.
   std::string config = ReadFile(run / "config.json");
   config.replace(config.find("\"normal\""), 8, "\"binary\"");
   config.replace(config.find("NEON", config.find("MaxPool2DLayer")), 4, "GIMP");
@@ -91,7 +94,7 @@ TEST_F(DebugExecutorTest, ReportsEveryLayerAndCanBeSteeredByTheReport) {
   std::memcpy(result.data(), bytes.data(), bytes.size());
   EXPECT_THAT(result, isExpected);
 
-  // The compiled network as ever.
+  // Run the compiled network as usual, not layer by layer.
   config = ReadFile(run / "config.json");
   config.replace(config.find("\"debug\""), 7, "\"normal\"");
   std::ofstream(directory + "config.json") << config;
@@ -110,7 +113,7 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
   std::vector<uint16_t> output(8);
   ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 16), 0);
   host::TakeLogRecords();
-  EXPECT_EQ(QuirenExecution_compute(execution.get()), 5);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_OP_FAILED);
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: [DebugExecutor] StartCompute fail: 5"));
 
   for (const uint32_t batch : {2, 1}) {
@@ -127,7 +130,7 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
   }
 
   ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 7), 0);
-  EXPECT_EQ(QuirenExecution_compute(execution.get()), 9);
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_OUTPUT_INSUFFICIENT_SIZE);
   ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 16), 0);
 
   output[0] = 0;
@@ -165,7 +168,7 @@ TEST_F(DebugExecutorTest, EndsLoopsThatTakeTooLong) {
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_MISSED_DEADLINE);
 }
 
-// ZUNA 3.0 computes in halves, where the caller allows it.
+// ZUNA 3.0 only computes floats in half precision, if the caller allows that.
 TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 3000000}}})");
@@ -175,7 +178,7 @@ TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
     int32_t operation;
     std::vector<TestOperand> operands;
     std::vector<Dimensions> results;
-    std::vector<float> expected;  // the first of them
+    std::vector<float> expected;  // the first result
   } cases[] = {
       {QUIREN_SLICE, {x, Ints({0, 1}), Ints({2, 2})}, {{2, 2}}, {2, 3, 6, 7}},
       {QUIREN_SPLIT, {x, I(1), I(2)}, {{2, 2}, {2, 2}}, {1, 2, 5, 6}},
@@ -197,7 +200,8 @@ TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
   }
 }
 
-// ZUNA 1.5 has no signed bytes.
+// ZUNA 1.5 has no signed bytes, so the compiler adds conversions. The report must still name the
+// layer.
 TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 1005000}}})");
@@ -210,7 +214,7 @@ TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
     int32_t operation;
     std::vector<TestOperand> operands, results;
     const char* layer;
-    std::vector<int8_t> expected;  // the first of them
+    std::vector<int8_t> expected;  // the first result
   } cases[] = {
       {QUIREN_SLICE,
        {x, Ints({0, 1}), Ints({2, 2})},
@@ -238,7 +242,7 @@ TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
   }
 }
 
-// The CPU takes slices, but no splits.
+// The CPU doesn't support splits, so the compiler replaces this one by slices.
 TEST_F(DebugExecutorTest, RunsLayersInOtherWords) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
@@ -252,7 +256,7 @@ TEST_F(DebugExecutorTest, RunsLayersInOtherWords) {
   EXPECT_THAT(ReadFile(TakeRun() / "summary.html"), HasSubstr("<th>SplitLayer</th>"));
 }
 
-// The interpreter of machines without accelerators casts, but doesn't negate.
+// The interpreter supports the cast, but not the negation, which no other operation reads.
 TEST_F(DebugExecutorTest, LeavesOutWhatNobodyReads) {
   const Machine machine("{}");
   const TestOperand halves = {QUIREN_TENSOR_FLOAT16, {1}};

@@ -6,9 +6,13 @@
 namespace quiren {
 namespace {
 
+// The types of the general operation, and of the operand that describes it. The upper 16 bits stand
+// for the extension.
 constexpr int32_t kOperation = 1 << 16;
 constexpr int32_t kDescriptor = 1 << 16 | 256;
 
+// Returns the value of a descriptor: two texts, each behind its length. The second one is the name
+// of the operation.
 std::vector<uint8_t> Describe(const std::string& name) {
   std::string text = "\2ok";
   text.push_back(static_cast<char>(name.size()));
@@ -16,6 +20,7 @@ std::vector<uint8_t> Describe(const std::string& name) {
   return {text.begin(), text.end()};
 }
 
+// A model of an operation that callers name in a descriptor.
 class ExtensionModel : public TestModel {
  public:
   ExtensionModel(const std::vector<uint8_t>& descriptor, std::vector<TestOperand> inputs,
@@ -61,7 +66,7 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        "SquareLayer x0 <1 x 4>"},
       {"VYKEXT_SUM", {kRow, Ints({1}), B(true)}, {{1, 1}},
        "SumLayer x0 [1] keepDims:true <1 x 1>"},
-      // No flag for the layout, but a dilation.
+      // This one has no flag for the layout, but a dilation.
       {"VYKEXT_CONV_2D",
        {X({1, 9, 9, 3}), C({8, 3, 3, 3}), C({8}), I(1), I(2), I(1), I(0), I(2), I(3)},
        {{1, 9, 5, 8}},
@@ -108,7 +113,7 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       {"VYKEXT_RESIZE_BILINEAR", {X({1, 2, 2, 1}), Ints({4, 4}), B(true), B(false)}, {{1, 4, 4, 1}},
        "ResizeLayer x0 mode:BILINEAR alignCorners:true halfPixelCenters:false heightScaling:2 "
        "widthScaling:2 <1 x 4 x 4 x 1>"},
-      // Nothing behind the numbers is a flag for the layout.
+      // The last numbers aren't flags for the layout.
       {"VYKEXT_ROI_ALIGN",
        {kImage, kBoxes, kIndexes, Ints({4, 4}), F(2), F(4), I(1), I(3), I(1), I(1)}, {{2, 4, 4, 3}},
        "RoiAlignLayer x0 x1 x2 heightRatio:2 widthRatio:4 samplingHeight:1 samplingWidth:3 <2 x 4 "
@@ -125,7 +130,7 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        "BackendCustomLayer x0 opName:blur vendorName:acme targetName:vpu "
        "customData:[7, 0, 0, 0] <1 x 4>"},
       {"nothing", {kRow}, {{1, 4}}, "failed"},
-      // Without its parameters.
+      // The parameters are missing.
       {"VYKEXT_ARG_MAX", {kRow}, {{1, 4}}, "failed"},
       {"VYKEXT_CROP_AND_RESIZE",
        {kImage, kBoxes, kIndexes, Ints({4, 4}), F(0.5f), I(3)}, {{2, 4, 4, 3}}, "failed"},
@@ -140,7 +145,8 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
   }
 }
 
-// A missing bias takes the type of the image, and a caller may declare one that has none.
+// A bias that is missing gets the type of the image. But callers can declare an image whose type
+// isn't that of a tensor.
 TEST(ExtensionOperations, AnImageWithoutATypeIsRefused) {
   const TestOperand untyped = {QUIREN_SUBGRAPH, {1, 4, 4, 3}};
   ExtensionModel model(Describe("VYKEXT_TRANSPOSE_CONV_2D"),
@@ -160,7 +166,7 @@ TEST(ExtensionOperations, LengthsOfADescriptorAreNotTrusted) {
   }
 }
 
-// The branch asked for the extension, the model around it didn't.
+// Only the model of the branch has asked for the extension, not the model around it.
 TEST(ExtensionOperations, BelongToTheModelTheyWereAddedTo) {
   ExtensionModel branch(Describe("VYKEXT_ABS"), {kRow}, {{1, 4}});
   branch.Finish();

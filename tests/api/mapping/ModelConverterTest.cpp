@@ -85,7 +85,7 @@ TEST(StridedSlice, WalksEitherWay) {
   EXPECT_FALSE(ComputeStridedSliceShape(5u, {0, 5, 1, 0, 0, 1}));
 }
 
-// A quantised convolution over an input of scale 0.5.
+// The input of the convolution has the scale 0.5.
 TEST(QuantisedConvolution, GetsTheBiasScaleItNeeds) {
   const TestOperand image = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 4, 4, 2}, {}, true, 0.5f, 128};
   const struct {
@@ -138,7 +138,7 @@ TEST(Conversion, RefusesWhatCantBeATensor) {
       {{QUIREN_TENSOR_FLOAT32, {}}, "PrepareTensors: Currently we can't support dynamic shape"},
       {{QUIREN_TENSOR_FLOAT32, {65536, 65536}}, "takes more than"},
       {{QUIREN_TENSOR_FLOAT32, {1u << 31, 1u << 31, 1u << 31}}, "takes more than"},
-      // Four bytes, though the tensor would have sixteen.
+      // These have four bytes, but a tensor with their dimensions has sixteen.
       {{QUIREN_INT32, {4}, four}, ""},
       {{1 << 16, {4}, four}, ""},
   };
@@ -200,7 +200,7 @@ TEST(Conversion, NestedModelsBecomeGraphs) {
   EXPECT_EQ(TestModel::Describe(graph->front()), "AbsLayer x0 <1 x 4>");
 }
 
-// What couldn't run isn't compiled either.
+// Models that are nested too deeply to run must not compile either.
 TEST(Conversion, NestedModelsFitTheStack) {
   for (const uint32_t depth : {kMaxNestedGraphs, kMaxNestedGraphs + 1}) {
     std::vector<std::unique_ptr<TestModel>> models;
@@ -216,7 +216,7 @@ TEST(Conversion, NestedModelsFitTheStack) {
   }
 }
 
-// No function of the interface leaves an operand out.
+// Callers can't leave out an operand through the interface, so this test calls the mapper itself.
 TEST(Mapper, KnowsOperandsThatAreLeftOut) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();

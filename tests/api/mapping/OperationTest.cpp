@@ -12,6 +12,7 @@
 namespace quiren {
 namespace {
 
+// An operation, and the layers that it is converted into, as TestModel::Describe writes them.
 struct Case {
   int32_t operation;
   std::vector<TestOperand> inputs;
@@ -69,7 +70,7 @@ const Case kCases[] = {
      "Conv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) dilationRate:(W:1, H:1) "
      "<1 x 112 x 112 x 8>\n"
      "ReLULayer Conv2DLayer <1 x 112 x 112 x 8>"},
-    // With a dilation, with four paddings, with both.
+    // The next three have a dilation, four paddings, and both.
     {QUIREN_CONV_2D,
      {kImage, kFilter, kBias, I(1), I(1), I(1), I(0), B(false), I(2), I(3)},
      {{1, 224, 224, 8}},
@@ -207,7 +208,7 @@ const Case kCases[] = {
 };
 // clang-format on
 
-// Operations without parameters become the layer of their name.
+// Operations without parameters become the layer with their name.
 const struct {
   int32_t operation;
   size_t inputs;
@@ -291,7 +292,8 @@ TEST(Operations, SlicesHaveTheDeclaredScale) {
   }
 }
 
-// A form that isn't supported becomes a placeholder, a wrong model isn't converted.
+// If the library doesn't support a form of an operation, an UnknownLayer takes its place. If the
+// model is wrong, converting it fails.
 TEST(Operations, AreRefusedWithAReason) {
   const TestOperand subgraph = {QUIREN_SUBGRAPH, {}};
   const TestOperand volume = X({1, 2, 0, 4, 5});
@@ -418,8 +420,8 @@ TEST(Operations, AreRefusedWithAReason) {
   }
 }
 
-// Models that are nearly right are converted or refused, and what comes out can be checked and
-// printed.
+// Converting a model that is nearly right may succeed or fail, but must not crash. Nor may checking
+// and printing the graph.
 TEST(Operations, SurviveWrongOperands) {
   std::mt19937 random(1);
   const auto pick = [&random](const auto& choices) {

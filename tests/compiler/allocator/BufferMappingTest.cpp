@@ -16,8 +16,9 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 constexpr uint32_t kDynamic = ~0u;
+constexpr uint64_t kNotInL1 = ~0u;
 
-// A piece to be placed: its objects, and the steps that use them.
+// A piece of a network whose objects need places in memory, and the steps that use them.
 struct Piece {
   Piece() { schedule.AddSequence(); }
 
@@ -29,12 +30,12 @@ struct Piece {
     object.dims = dims;
     objects.Insert(id, object);
   }
-  void Step(std::vector<uint64_t> inputs, std::vector<uint64_t> outputs, uint32_t sequence = 0) {
+  void AddStep(std::vector<uint64_t> inputs, std::vector<uint64_t> outputs, uint32_t sequence = 0) {
     OrderGraph::Step& step = schedule.AppendInSequence(sequence);
     step.inputs = std::move(inputs);
     step.outputs = std::move(outputs);
   }
-  void PlaceBy(BufferMappingMode mode) {
+  void PlaceObjects(BufferMappingMode mode) {
     result = CreateBufferMapping({.options = options,
                                   .objects = objects,
                                   .schedule = schedule,
@@ -60,6 +61,7 @@ struct Piece {
   AllocationResult result;
 };
 
+// A hint that names a kind of memory, but no place in it.
 MemoryHint Prefer(MemoryAffinity affinity) { return {{}, affinity, {}, {}}; }
 
 TEST(PerObjectBuffers, EachObjectIsAloneInABufferOfItsKind) {
@@ -68,7 +70,7 @@ TEST(PerObjectBuffers, EachObjectIsAloneInABufferOfItsKind) {
   piece.Declare(5, 20, ObjectKind::kConstant);
   piece.Declare(6, 30);
   piece.Declare(4, 0, ObjectKind::kOutput, {kDynamic});
-  piece.PlaceBy(BufferMappingMode::kPerObject);
+  piece.PlaceObjects(BufferMappingMode::kPerObject);
 
   std::vector<std::tuple<uint64_t, BufferType, uint64_t>> buffers;
   for (const uint64_t id : {7, 5, 6, 4}) {
@@ -83,21 +85,23 @@ TEST(PerObjectBuffers, EachObjectIsAloneInABufferOfItsKind) {
                                    std::tuple(3, BufferType::kOutput, 0)));
 }
 
-TEST(CreateBufferMapping, OptionsAndBaseGoBeforeTheBackendsChoice) {
-  const auto usesL1 = [](uint8_t optionsMode, uint64_t base) {
+// The backend asks for kPerObject, which never uses L1. Mode 2 of the options is kTiered.
+TEST(CreateBufferMapping, OptionsAndBaseGoBeforeTheModeThatTheBackendAsksFor) {
+  const auto findOffsetInL1 = [](uint8_t optionsMode, uint64_t base) {
     Piece piece;
     piece.options.l1Size = 1024;
     piece.options.bufferMapping = optionsMode;
     piece.base = base;
     piece.Declare(1, 100);
-    piece.Step({}, {1});
-    piece.PlaceBy(BufferMappingMode::kPerObject);
-    return piece.BufferOf(1).memoryAffinity == MemoryAffinity::kL1 ? piece.OffsetOf(1) : kDynamic;
+    piece.AddStep({}, {1});
+    piece.PlaceObjects(BufferMappingMode::kPerObject);
+    return piece.BufferOf(1).memoryAffinity == MemoryAffinity::kL1 ? piece.OffsetOf(1) : kNotInL1;
   };
-  EXPECT_EQ(usesL1(0, 0), kDynamic);
-  EXPECT_EQ(usesL1(2, 0), 0u);
-  EXPECT_EQ(usesL1(2, 512), 512u) << "only interval colouring can start there";
-  EXPECT_DEATH(usesL1(9, 0), "Unknown buffer mapping strategy");
+  EXPECT_EQ(findOffsetInL1(/*optionsMode=*/0, /*base=*/0), kNotInL1);
+  EXPECT_EQ(findOffsetInL1(/*optionsMode=*/2, /*base=*/0), 0u);
+  EXPECT_EQ(findOffsetInL1(/*optionsMode=*/2, /*base=*/512), 512u)
+      << "only interval colouring can start there";
+  EXPECT_DEATH(findOffsetInL1(/*optionsMode=*/9, /*base=*/0), "Unknown buffer mapping strategy");
 }
 
 TEST(GetTransferCost, L1IsFiveTimesAsFast) {
@@ -106,17 +110,17 @@ TEST(GetTransferCost, L1IsFiveTimesAsFast) {
 }
 
 // A chain: each object is read once, by the step that writes the next.
-TEST(TieredBufferMapping, BuffersGoToTheNextObjectThatFits) {
+TEST(TieredBufferMapping, ABufferIsUsedAgainOnceItsObjectHasBeenRead) {
   Piece piece;
   piece.options.l1Size = 1024;
   piece.options.l2Size = 4096;
   const uint64_t kSizes[] = {256, 200, 250, 512, 700, 100, 64};
   for (uint64_t id = 0; id < 7; ++id) {
     piece.Declare(id, kSizes[id], id == 6 ? ObjectKind::kOutput : ObjectKind::kTemporary);
-    piece.Step(id == 0 ? std::vector<uint64_t>{} : std::vector{id - 1}, {id});
+    piece.AddStep(id == 0 ? std::vector<uint64_t>{} : std::vector{id - 1}, {id});
   }
   piece.hints[5] = Prefer(MemoryAffinity::kDram);
-  piece.PlaceBy(BufferMappingMode::kTiered);
+  piece.PlaceObjects(BufferMappingMode::kTiered);
 
   EXPECT_NE(piece.BufferOf(0).id, piece.BufferOf(1).id);
   EXPECT_EQ(piece.BufferOf(2).id, piece.BufferOf(0).id);
@@ -129,27 +133,27 @@ TEST(TieredBufferMapping, BuffersGoToTheNextObjectThatFits) {
   EXPECT_EQ(piece.BufferOf(6).bufferType, BufferType::kOutput);
 }
 
-TEST(TieredBufferMapping, PlacesAllThatAStepWrites) {
+TEST(TieredBufferMapping, PlacesEveryObjectThatAStepWrites) {
   Piece piece;
   piece.Declare(0, 100, ObjectKind::kOutput);
   piece.Declare(1, 200);
   piece.Declare(2, 300, ObjectKind::kOutput);
-  piece.Step({}, {0, 1, 2});
-  piece.PlaceBy(BufferMappingMode::kTiered);
+  piece.AddStep({}, {0, 1, 2});
+  piece.PlaceObjects(BufferMappingMode::kTiered);
   for (const uint64_t id : {0, 1, 2}) EXPECT_EQ(piece.BufferOf(id).targetSize, 100 * (id + 1));
 }
 
-TEST(TieredBufferMapping, SlotsHoldObjectsSideBySide) {
+TEST(TieredBufferMapping, WithSlotsObjectsLieSideBySideInL1) {
   Piece piece;
   piece.options.l1Size = 1024;
-  piece.options.bufferMapping = 3;
+  piece.options.bufferMapping = 3;  // kTieredWithSlots
   for (uint64_t id = 0; id < 4; ++id) piece.Declare(id, 300);
-  piece.Step({}, {0});
-  piece.Step({}, {1});
-  piece.Step({}, {2});
-  piece.Step({0}, {});
-  piece.Step({}, {3});
-  piece.PlaceBy(BufferMappingMode::kAutomatic);
+  piece.AddStep({}, {0});
+  piece.AddStep({}, {1});
+  piece.AddStep({}, {2});
+  piece.AddStep({0}, {});
+  piece.AddStep({}, {3});
+  piece.PlaceObjects(BufferMappingMode::kAutomatic);
   EXPECT_EQ(piece.OffsetOf(0), 0u);
   EXPECT_EQ(piece.OffsetOf(1), 512u);
   EXPECT_EQ(piece.BufferOf(2).memoryAffinity, MemoryAffinity::kDram) << "L1 is full";
@@ -157,7 +161,7 @@ TEST(TieredBufferMapping, SlotsHoldObjectsSideBySide) {
   EXPECT_EQ(piece.OffsetOf(3), 0u) << "free again";
 }
 
-TEST(IntervalColoring, OnlyTemporariesOfFixedSizeAreColoured) {
+TEST(IntervalColoring, OnlyTemporariesOfAKnownSizeThatFitGoToL1) {
   Piece piece;
   piece.options.l1Size = 1024;
   piece.Declare(1, 10, ObjectKind::kInput);
@@ -165,15 +169,15 @@ TEST(IntervalColoring, OnlyTemporariesOfFixedSizeAreColoured) {
   piece.Declare(3, 0, ObjectKind::kTemporary, {kDynamic});
   piece.Declare(4, 2000);
   piece.Declare(5, 40, ObjectKind::kOutput);
-  piece.Step({1}, {2});
-  piece.Step({2}, {3});
-  piece.Step({3}, {4});
-  piece.Step({4}, {5});
-  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+  piece.AddStep({1}, {2});
+  piece.AddStep({2}, {3});
+  piece.AddStep({3}, {4});
+  piece.AddStep({4}, {5});
+  piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
 
   EXPECT_EQ(piece.BufferOf(1).bufferType, BufferType::kInput);
   EXPECT_EQ(piece.BufferOf(2).memoryAffinity, MemoryAffinity::kL1);
-  EXPECT_EQ(piece.BufferOf(2).addrGroupId.mGroupId, 254);
+  EXPECT_EQ(piece.BufferOf(2).addrGroupId.mGroupId, 254) << "the group of L1 without a hint";
   EXPECT_EQ(piece.BufferOf(2).targetSize, 1024u);
   EXPECT_EQ(piece.BufferOf(3).bufferType, BufferType::kTemporary);
   EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kDram) << "larger than L1";
@@ -181,19 +185,19 @@ TEST(IntervalColoring, OnlyTemporariesOfFixedSizeAreColoured) {
   EXPECT_EQ(piece.result.buffers.size(), 5u);
 
   piece.emitRegion = false;
-  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+  piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
   EXPECT_EQ(piece.result.objects.count(4), 0u);
 }
 
-TEST(IntervalColoring, AnObjectReadMuchLaterStaysOutOfL1) {
+TEST(IntervalColoring, AnObjectThatIsReadSixteenStepsLaterStaysOutOfL1) {
   for (const uint32_t distance : {15, 16}) {
     Piece piece;
     piece.options.l1Size = 1024;
     piece.Declare(1, 10);
-    piece.Step({}, {1});
-    for (uint32_t i = 1; i < distance; ++i) piece.Step({}, {});
-    piece.Step({1}, {});
-    piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+    piece.AddStep({}, {1});
+    for (uint32_t i = 1; i < distance; ++i) piece.AddStep({}, {});
+    piece.AddStep({1}, {});
+    piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
     EXPECT_EQ(piece.BufferOf(1).memoryAffinity,
               distance == 16 ? MemoryAffinity::kDram : MemoryAffinity::kL1);
   }
@@ -203,13 +207,13 @@ TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
   Piece piece;
   piece.options.l1Size = 1024;
   for (uint64_t id = 1; id <= 4; ++id) piece.Declare(id, 100);
-  piece.Step({}, {1, 2, 3, 4});
-  piece.Step({1, 2, 3, 4}, {});
+  piece.AddStep({}, {1, 2, 3, 4});
+  piece.AddStep({1, 2, 3, 4}, {});
   piece.hints = {{1, {5, MemoryAffinity::kL1, 64, 128}},
                  {2, {7, MemoryAffinity::kL1, 0, 128}},
-                 {3, {5, MemoryAffinity::kL1, {}, 128}}};  // doesn't say where
+                 {3, {5, MemoryAffinity::kL1, {}, 128}}};  // names no offset
   host::TakeLogRecords();
-  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+  piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
 
   EXPECT_EQ(piece.BufferOf(1).addrGroupId.mGroupId, 5);
   EXPECT_EQ(piece.OffsetOf(1), 64u);
@@ -217,18 +221,20 @@ TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
   EXPECT_EQ(piece.BufferOf(2).addrGroupId.mGroupId, 7);
   for (const uint64_t id : {3, 4}) {
     EXPECT_EQ(piece.BufferOf(id).addrGroupId.mGroupId, 5);
-    EXPECT_GE(piece.OffsetOf(id), 64u + 128u) << "beyond what is taken";
+    EXPECT_GE(piece.OffsetOf(id), 64u + 128u) << "behind the objects whose place is fixed";
   }
-  EXPECT_EQ(host::TakeLogRecords().size(), 1u) << "two groups are suspicious";
+  EXPECT_EQ(host::TakeLogRecords().size(), 1u)
+      << "hints with two address groups are worth a warning";
 
   piece.hints = {{4, Prefer(MemoryAffinity::kDram)}};
-  piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+  piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
   EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kDram);
   EXPECT_THAT(host::TakeLogRecords(), IsEmpty());
 }
 
-// Whether some use of each is not ordered after all uses of the other.
-bool LiveTogether(const Piece& piece, uint64_t a, uint64_t b) {
+// Returns whether two objects may be in use at the same time: unless all steps that use one run
+// before all steps that use the other.
+bool MayBeAliveTogether(const Piece& piece, uint64_t a, uint64_t b) {
   const auto findUses = [&](uint64_t id) {
     std::vector<OrderGraph::Key> uses;
     for (const OrderGraph::Sequence& sequence : piece.schedule.sequences()) {
@@ -254,7 +260,8 @@ bool LiveTogether(const Piece& piece, uint64_t a, uint64_t b) {
   return !precedes(usesOfA, usesOfB) && !precedes(usesOfB, usesOfA);
 }
 
-TEST(IntervalColoring, ObjectsThatLiveTogetherNeverOverlap) {
+// Places random objects of random schedules.
+TEST(IntervalColoring, ObjectsThatMayBeAliveTogetherNeverOverlap) {
   for (uint32_t seed = 0; seed < 60; ++seed) {
     std::mt19937 random(seed);
     Piece piece;
@@ -262,10 +269,13 @@ TEST(IntervalColoring, ObjectsThatLiveTogetherNeverOverlap) {
     piece.options.l1Size = 1024 * (random() % 4);
     piece.options.optimizationLevel = 2 + random() % 2;
     piece.base = random() % 3 ? 0 : 256;
+
     const uint32_t sequences = 1 + random() % 3;
     while (piece.schedule.sequences().size() < sequences) piece.schedule.AddSequence();
     constexpr uint64_t kObjects = 40;
     for (uint64_t id = 0; id < kObjects; ++id) piece.Declare(id, 1 + random() % 600);
+
+    // Step number `id` writes the object of that id, and reads some of the ten before.
     std::vector<OrderGraph::Key> steps;
     for (uint64_t id = 0; id < kObjects; ++id) {
       std::vector<uint64_t> inputs;
@@ -273,13 +283,14 @@ TEST(IntervalColoring, ObjectsThatLiveTogetherNeverOverlap) {
         inputs.push_back(id - 1 - random() % std::min<uint64_t>(id, 10));
       }
       const uint32_t sequence = random() % sequences;
-      piece.Step(inputs, {id}, sequence);
+      piece.AddStep(inputs, {id}, sequence);
       const OrderGraph::Key step = piece.schedule.sequences()[sequence].back().key;
       for (uint64_t input : inputs) piece.schedule.Order(steps[input], step);
       steps.push_back(step);
     }
-    piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+    piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
 
+    // Each object lies within its buffer, and apart from those that may be in use at the same time.
     const auto endOf = [&](uint64_t id) {
       return piece.OffsetOf(id) + piece.result.objects.at(id).objSize;
     };
@@ -290,14 +301,16 @@ TEST(IntervalColoring, ObjectsThatLiveTogetherNeverOverlap) {
         ASSERT_GE(piece.OffsetOf(a), piece.base) << "seed " << seed;
       }
       for (uint64_t b = 0; b < a; ++b) {
-        if (piece.BufferOf(a).id != piece.BufferOf(b).id || !LiveTogether(piece, a, b)) continue;
+        if (piece.BufferOf(a).id != piece.BufferOf(b).id) continue;
+        if (!MayBeAliveTogether(piece, a, b)) continue;
         ASSERT_TRUE(endOf(a) <= piece.OffsetOf(b) || endOf(b) <= piece.OffsetOf(a))
             << "seed " << seed << ": " << a << " and " << b;
       }
     }
 
+    // The same request gets the same places again.
     const AllocationResult first = piece.result;
-    piece.PlaceBy(BufferMappingMode::kIntervalColoring);
+    piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
     for (uint64_t id = 0; id < kObjects; ++id) {
       ASSERT_EQ(piece.OffsetOf(id), first.objects.at(id).offsetInBuffer);
       ASSERT_EQ(piece.BufferOf(id).id, first.objects.at(id).bufferId);

@@ -19,6 +19,7 @@ AdjacencyGraph MakeGraph(uint32_t size, const Edges& edges) {
   return AdjacencyGraph(neighbors);
 }
 
+// Returns whether two neighbours share a byte. Buffer i takes `sizes[i]` bytes up to `ends[i]`.
 bool Overlap(const AdjacencyGraph& graph, const std::vector<uint64_t>& sizes,
              const std::vector<uint64_t>& ends) {
   for (uint32_t arc = 0; arc < graph.ArcCount(); ++arc) {
@@ -57,7 +58,7 @@ TEST(Coloring, FindsTheLowestPeakOfSmallGraphs) {
   }
 }
 
-// Random graphs of every density: most have no transitive orientation.
+// Colours random graphs with few and many edges. Most of them have no transitive orientation.
 TEST(Coloring, NeighboursNeverShareBytes) {
   std::mt19937 random(3);
   for (int round = 0; round < 200; ++round) {
@@ -76,7 +77,8 @@ TEST(Coloring, NeighboursNeverShareBytes) {
     ASSERT_FALSE(Overlap(graph, sizes, coloring.ends));
     ASSERT_EQ(coloring.peak, *std::max_element(coloring.ends.begin(), coloring.ends.end()));
 
-    // Taking out anything but the peak's support leaves the peak where it is.
+    // The support is the buffer that ends at the peak, and all below it. The peak is the same
+    // without any other buffer.
     const std::vector<uint32_t> support = FindPeakAndSupport(graph, coloring);
     for (uint32_t buffer = 0; buffer < count; ++buffer) {
       std::vector<uint64_t> ends = SinkWithout(buffer, graph, sizes, 0, coloring);
@@ -88,13 +90,13 @@ TEST(Coloring, NeighboursNeverShareBytes) {
       ASSERT_FALSE(Overlap(graph, sizes, ends));
     }
 
-    // The same when one is taken out after the other.
-    Coloring left = coloring;
+    // The buffers can also be taken out one after the other.
+    Coloring remaining = coloring;
     for (uint32_t buffer = 0; buffer + 1 < count; ++buffer) {
-      left.ends = SinkWithout(buffer, graph, sizes, 0, left);
-      left.peak = *std::max_element(left.ends.begin(), left.ends.end());
-      for (uint32_t found : FindPeakAndSupport(graph, left)) ASSERT_GT(found, buffer);
-      std::vector<uint64_t> ends = left.ends;
+      remaining.ends = SinkWithout(buffer, graph, sizes, 0, remaining);
+      remaining.peak = *std::max_element(remaining.ends.begin(), remaining.ends.end());
+      for (uint32_t found : FindPeakAndSupport(graph, remaining)) ASSERT_GT(found, buffer);
+      std::vector<uint64_t> ends = remaining.ends;
       for (uint32_t gone = 0; gone <= buffer; ++gone) ends[gone] = 1000 * (gone + 1);
       ASSERT_FALSE(Overlap(graph, sizes, ends));
     }

@@ -15,7 +15,8 @@ constexpr uint64_t kTransit = uint64_t{1} << 63;
 constexpr uint64_t kNetworkInput = 0;
 constexpr uint64_t kNetworkOutput = 0;
 
-// A step that turns one object into the next by way of a temporary.
+// A step that has suspended until its memory is placed. It has an input, an output, a temporary
+// object and weights.
 struct Emission : EmissionProgress {
   Emission(uint64_t inputLink, uint64_t outputLink, uint64_t size = 100) {
     const std::pair<uint64_t, ObjectKind> kObjects[] = {
@@ -45,11 +46,11 @@ struct Emission : EmissionProgress {
   const MemoryHint& HintOf(uint64_t id) const { return memoryHints->at(id); }
 };
 
-TEST(GlobalPlacement, AnObjectThatIsPassedOnHasOnePlace) {
+TEST(GlobalPlacement, ATensorLiesAtTheSamePlaceForAllStepsThatUseIt) {
   Emission first(kNetworkInput, kTransit | 1);
   Emission second(kTransit | 1, kTransit | 2, 160);
   Emission third(kTransit | 2, kNetworkOutput);
-  // The first also hands its output to a fourth, by another link.
+  // The first step's output also goes to a fourth step, by another link.
   first.ioMaps.mOutputMap[kTransit | 3].push_back({.mId = Emission::kOutput});
   Emission fourth(kTransit | 3, kNetworkOutput + 1);
 
@@ -60,12 +61,12 @@ TEST(GlobalPlacement, AnObjectThatIsPassedOnHasOnePlace) {
 
   const MemoryHint& passedOn = first.HintOf(Emission::kOutput);
   EXPECT_TRUE(passedOn.FixesL1Placement());
-  EXPECT_EQ(passedOn.size, 160u) << "that of the largest object";
+  EXPECT_EQ(passedOn.size, 160u) << "the size that the second step needs";
   EXPECT_EQ(second.HintOf(Emission::kInput), passedOn);
   EXPECT_EQ(fourth.HintOf(Emission::kInput), passedOn);
   EXPECT_EQ(third.HintOf(Emission::kInput), second.HintOf(Emission::kOutput));
 
-  // What lives while the second step runs lies side by side.
+  // The second step's input and its temporary object are in use at the same time.
   const MemoryHint& temporary = second.HintOf(Emission::kTemporary);
   EXPECT_TRUE(*temporary.offset >= *passedOn.offset + *passedOn.size ||
               *passedOn.offset >= *temporary.offset + *temporary.size);
@@ -76,7 +77,8 @@ TEST(GlobalPlacement, AnObjectThatIsPassedOnHasOnePlace) {
   EXPECT_EQ(first.memoryHints->count(Emission::kWeights), 0u);
 }
 
-TEST(GlobalPlacement, EarlierWishesCount) {
+// The second step wants its input in DRAM, so the first one has to write it there.
+TEST(GlobalPlacement, KeepsTheHintsThatAStepBringsAlong) {
   Emission first(kNetworkInput, kTransit | 1);
   Emission second(kTransit | 1, kNetworkOutput);
   second.memoryHints = {{Emission::kInput, {{}, MemoryAffinity::kDram, {}, {}}}};
@@ -91,9 +93,9 @@ TEST(GlobalPlacement, EarlierWishesCount) {
   }
 }
 
-// Random steps, run one after the other with one L1 for all: nothing that is still to be read may
-// be written over, by whichever step.
-TEST(GlobalPlacement, StepsLeaveEachOthersObjectsAlone) {
+// Places random steps, and then simulates how they run one after the other: no step may overwrite
+// an object in L1 that this or a later step still reads.
+TEST(GlobalPlacement, NoStepOverwritesAnObjectThatIsStillNeeded) {
   for (uint32_t seed = 0; seed < 40; ++seed) {
     std::mt19937 random(seed);
     std::vector<EmissionProgress> steps(2 + random() % 6);
@@ -101,23 +103,28 @@ TEST(GlobalPlacement, StepsLeaveEachOthersObjectsAlone) {
       uint64_t link;
       uint64_t size;
     };
-    std::vector<Passed> passed;
+    std::vector<Passed> passed;  // the tensors that earlier steps pass on
     uint64_t nextId = 0;
+
     for (EmissionProgress& step : steps) {
       OrderGraph& order = step.schedule.order;
       order.AddSequence();
-      std::vector<uint64_t> readable;
+      std::vector<uint64_t> readable;  // ids of the objects that the next command can read
       const auto declare = [&](uint64_t size) {
         dla::ObjectDecl object;
         object.size = size;
         step.objects.Insert(nextId, object);
         return nextId++;
       };
+
+      // The step reads about half of the tensors that earlier steps pass on.
       for (const Passed& tensor : passed) {
         if (random() % 2) continue;
         readable.push_back(declare(tensor.size));
         step.ioMaps.mInputMap[tensor.link].push_back({.mId = readable.back()});
       }
+
+      // Each of its commands writes a new object, and passes one in three on.
       for (int command = 0; command < 6; ++command) {
         const uint64_t size = 1 + random() % 300;
         OrderGraph::Step& commandStep = order.AppendInSequence();
@@ -138,9 +145,10 @@ TEST(GlobalPlacement, StepsLeaveEachOthersObjectsAlone) {
     for (EmissionProgress& step : steps) emissions.push_back(&step);
     ASSERT_TRUE(PlaceGlobally(options, emissions));
 
-    // Each byte of L1 knows whose object it holds; what is passed on is called by its link.
+    // For each byte of L1, the name of the object that was last written there. A tensor that steps
+    // share is named by its link, any other object by its id.
     std::vector<uint64_t> memory(options.l1Size, ~uint64_t{0});
-    size_t checked = 0;
+    size_t checked = 0;  // bytes
     for (const EmissionProgress& step : steps) {
       std::map<uint64_t, uint64_t> names;
       for (const auto* map : {&step.ioMaps.mInputMap, &step.ioMaps.mOutputMap}) {
@@ -152,6 +160,8 @@ TEST(GlobalPlacement, StepsLeaveEachOthersObjectsAlone) {
         return std::span(memory).subspan(*hint.offset, step.objects.Find(id)->size);
       };
       const auto nameOf = [&](uint64_t id) { return names.count(id) ? names[id] : id; };
+
+      // What a command reads must still be what was written there.
       for (const OrderGraph::Step& command : step.schedule.order.sequences()[0]) {
         for (uint64_t id : command.outputs) std::ranges::fill(findBytes(id), nameOf(id));
         for (uint64_t id : command.inputs) {

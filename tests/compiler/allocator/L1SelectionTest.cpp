@@ -22,8 +22,9 @@ struct Chain {
     preferred.resize(sizes.size());
   }
 
+  // Returns where each object begins in L1, or std::nullopt for those that don't get into it.
   Starts Select(uint64_t base, uint64_t limit, bool exhaustive) {
-    // What stays in ordinary memory costs its size.
+    // An object outside of L1 costs as much as it has bytes.
     const CostFunction cost = [this](std::span<const ProposedObject> objects, uint32_t) {
       double sum = 0;
       for (const ProposedObject& object : objects) sum += object.inL1 ? 0 : sizes[object.id];
@@ -39,7 +40,7 @@ struct Chain {
   std::vector<bool> preferred;
 };
 
-TEST(L1Selection, TakesAllThatFits) {
+TEST(L1Selection, TakesAllObjectsIfTheyFit) {
   for (const bool exhaustive : {false, true}) {
     Chain chain({4, 4, 4});
     EXPECT_THAT(chain.Select(0, 8, exhaustive), ElementsAre(0, 4, 0));
@@ -53,19 +54,21 @@ TEST(L1Selection, TakesAllThatFits) {
   }
 }
 
-TEST(L1Selection, TheExhaustiveSearchTakesOutWhatCostsLeast) {
+// Of two neighbours that don't fit into L1 together, one has to stay out.
+TEST(L1Selection, TheExhaustiveSearchLeavesOutTheObjectsThatCostLeast) {
   Chain chain({5, 2, 5, 4, 5});
-  EXPECT_THAT(chain.Select(0, 8, true), ElementsAre(0, 5, 0, std::nullopt, 0));
-  EXPECT_THAT(Chain({5, 4}).Select(0, 8, true), ElementsAre(0, std::nullopt)) << "either would do";
+  EXPECT_THAT(chain.Select(0, 8, /*exhaustive=*/true), ElementsAre(0, 5, 0, std::nullopt, 0));
+  EXPECT_THAT(Chain({5, 4}).Select(0, 8, /*exhaustive=*/true), ElementsAre(0, std::nullopt))
+      << "either would do";
 
   chain.preferred[3] = true;
-  const Starts starts = chain.Select(0, 8, true);
+  const Starts starts = chain.Select(0, 8, /*exhaustive=*/true);
   EXPECT_TRUE(starts[3].has_value());
   EXPECT_FALSE(starts[2] || starts[4]);
 
-  // Two neighbours that both ask for L1 don't fit together: then no wish counts.
+  // If two neighbours are preferred that don't fit together, no preference counts.
   chain.preferred[4] = true;
-  EXPECT_THAT(chain.Select(0, 8, true), ElementsAre(0, 5, 0, std::nullopt, 0));
+  EXPECT_THAT(chain.Select(0, 8, /*exhaustive=*/true), ElementsAre(0, 5, 0, std::nullopt, 0));
 }
 
 TEST(L1Selection, CoverageLimitsLongListsOfEvictions) {

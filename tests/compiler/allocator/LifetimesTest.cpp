@@ -7,7 +7,7 @@
 namespace quiren::compiler {
 namespace {
 
-// Against the definition, on schedules of several sequences with constraints between them.
+// Compares the answer with the definition, for random schedules of up to four sequences.
 TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
   std::mt19937 random(5);
   for (int round = 0; round < 100; ++round) {
@@ -20,8 +20,8 @@ TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
       OrderGraph::Step& step = schedule.AppendInSequence(random() % sequences);
       if (!steps.empty() && random() % 2) schedule.Order(steps[random() % steps.size()], step.key);
       steps.push_back(step.key);
-      for (int touched = random() % 3; touched > 0; --touched) {
-        // Mostly objects of about this time; the last one is never used.
+      for (int numUses = random() % 3; numUses > 0; --numUses) {
+        // Steps at about the same time use the same objects. The last object is never used.
         const uint64_t id = std::min<uint64_t>(i / 2 + random() % 4, 18);
         (random() % 2 ? step.inputs : step.outputs).push_back(id);
         uses[id].push_back(step.key);
@@ -49,7 +49,7 @@ TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
   }
 }
 
-TEST(Lifetimes, TwoUsesFarApartMakeAnObjectLongLived) {
+TEST(Lifetimes, AnObjectIsLongLivedIfItIsWrittenAndReadOnceFarApart) {
   OrderGraph schedule;
   schedule.AddSequence();
   enum : uint64_t { kFar, kNear, kReadTwice, kOnlyRead };

@@ -12,7 +12,7 @@ namespace {
 
 using dla::BindingAttrs;
 
-// Command buffers of four words each.
+// A result with three command buffers of four words each.
 class BindHardwareSemaphoresTest : public testing::Test {
  protected:
   BindHardwareSemaphoresTest() {
@@ -27,10 +27,12 @@ class BindHardwareSemaphoresTest : public testing::Test {
     }
   }
 
-  // Puts the semaphore's number into a byte of a word, and leaves the rest of the word alone.
+  // Lets command buffer `code` wait for a semaphore, or signal it. The number of the semaphore
+  // belongs into bits 8 to 15 of `word`.
   void Add(size_t code, uint32_t word, uint64_t semaphore, BindingAttrs::Class bindingClass) {
     dla::BindingList& list = result.mCodeInfoTable[code].mBindings;
     list.Add(4 * word, semaphore, 2);
+    // The word has 2^2 bytes. Its bits 8 to 15 take the lowest 8 bits of the number.
     list.mBindings.back().mAttrs.mValue =
         2 | bindingClass << 4 | uint64_t{8} << 24 | uint64_t{8} << 32 | uint64_t{8} << 40;
   }
@@ -47,12 +49,12 @@ class BindHardwareSemaphoresTest : public testing::Test {
   dla::CompiledResult result;
 };
 
-TEST_F(BindHardwareSemaphoresTest, BuffersShareOneNumberAPair) {
+TEST_F(BindHardwareSemaphoresTest, AllSignalsFromOneBufferToAnotherHaveTheSameNumber) {
   Add(0, 0, 100, BindingAttrs::kSignals);
   Add(1, 0, 100, BindingAttrs::kWaits);
   Add(0, 1, 101, BindingAttrs::kSignals);
   Add(2, 0, 101, BindingAttrs::kWaits);
-  result.mCodeInfoTable[0].mBindings.Add(12, 7, 2);
+  result.mCodeInfoTable[0].mBindings.Add(12, 7, 2);  // the address of an object
   Add(0, 2, 102, BindingAttrs::kSignals);
   Add(1, 1, 102, BindingAttrs::kWaits);
 
@@ -63,19 +65,20 @@ TEST_F(BindHardwareSemaphoresTest, BuffersShareOneNumberAPair) {
   EXPECT_EQ(Read(0, 1), 0xFFFF01FF);
   EXPECT_EQ(Read(2, 0), 0xFFFF01FF);
 
+  // Only the binding of the address is left.
   const dla::BindingList& left = result.mCodeInfoTable[0].mBindings;
   ASSERT_EQ(left.mBindings.size(), 1u);
   EXPECT_EQ(left.mBindings[0].mObjId, 7u);
   EXPECT_EQ(left.mPending, 1u);
 }
 
-TEST_F(BindHardwareSemaphoresTest, NobodyWaitsForever) {
+TEST_F(BindHardwareSemaphoresTest, RefusesAWaitWithoutASignal) {
   Add(1, 0, 100, BindingAttrs::kWaits);
   EXPECT_FALSE(BindHardwareSemaphores(result, manager));
 }
 
-// The accelerator would count it, and let a later network pass too early.
-TEST_F(BindHardwareSemaphoresTest, NobodySignalsInVain) {
+// The accelerator would count the signal, and a later network would wait too short.
+TEST_F(BindHardwareSemaphoresTest, RefusesASignalWithoutAWait) {
   Add(0, 0, 100, BindingAttrs::kSignals);
   EXPECT_FALSE(BindHardwareSemaphores(result, manager));
 }

@@ -22,6 +22,9 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// The numbers of the semaphores that are reserved for the image processor.
+constexpr uint32_t kIspSemaphores[] = {29, 30, 31};
+
 CompilerOptions MakeOptions(const std::string& mode) {
   const std::vector<std::string> arguments = {"program", "--direct-couple=" + mode};
   return CompilerOptions(*GlobalOptions().Parse(arguments));
@@ -44,9 +47,10 @@ TEST(DirectCoupleModesTest, ReadsTheOption) {
   EXPECT_THAT(ParseDirectCoupleModes(CompilerOptions()), IsEmpty());
 }
 
+// The pairs are numbered in this order, once for each direction.
 TEST(HSETableTest, NumbersPairsOfGroups) {
   HSETable table;
-  for (uint32_t id : {29, 30, 31}) table.Reserve(id);
+  for (uint32_t id : kIspSemaphores) table.Reserve(id);
   const std::vector<uint8_t> zuna = {1, 2}, edma = {3, 4};
   ASSERT_TRUE(table.RegisterGroupPairs(zuna));
   ASSERT_TRUE(table.AllocateBetween(edma, zuna));
@@ -58,11 +62,11 @@ TEST(HSETableTest, NumbersPairsOfGroups) {
   EXPECT_EQ(table.Lookup(3, 4), std::nullopt);
 }
 
-TEST(HSETableTest, HasEnoughForFiveCores) {
+TEST(HSETableTest, HasEnoughSemaphoresForFiveCores) {
   const std::vector<uint8_t> zuna = {1, 2, 3, 4, 5, 6}, edma = {7, 8};
   for (size_t cores : {5, 6}) {
     HSETable table;
-    for (uint32_t id : {29, 30, 31}) table.Reserve(id);
+    for (uint32_t id : kIspSemaphores) table.Reserve(id);
     const std::span groups(zuna.data(), cores);
     EXPECT_TRUE(table.RegisterGroupPairs(groups));
     EXPECT_EQ(table.AllocateBetween(edma, groups), cores == 5);
@@ -71,7 +75,7 @@ TEST(HSETableTest, HasEnoughForFiveCores) {
   }
 }
 
-TEST(HSETableTest, SaysWhatCannotBeReserved) {
+TEST(HSETableTest, LogsWhatCannotBeReserved) {
   HSETable table;
   table.Reserve(30);
   host::TakeLogRecords();
@@ -82,7 +86,8 @@ TEST(HSETableTest, SaysWhatCannotBeReserved) {
                           "ERROR: Invalid hseId 32, which exceeds the HSETable size."));
 }
 
-// A picture cut into tiles; ZUNA works on each, EDMA makes sensor data of the whole.
+// Graphs that were cut into tiles. ZUNA computes the tiles, and EDMA converts the image that they
+// form to raw sensor data.
 class ISPPassTest : public test::GraphTest {
  protected:
   ISPPassTest() {
@@ -110,11 +115,15 @@ class ISPPassTest : public test::GraphTest {
             context.CreateAnnotation(qir::AnnotationKind::Int64, row * 2 + column));
   }
 
+  // A tile has 4 rows of 8 pixels, or `lastHeight` rows in the last row of tiles, with 4 channels.
+  // `bayer` converts the result to sensor data. With `sums`, EDMA adds two results of ZUNA in each
+  // tile.
   void AddTiledGraph(int32_t rows, int32_t columns, bool bayer = true, uint32_t lastHeight = 4,
                      bool sums = false) {
-    const qir::Dimensions tile{1, 4, 8, 4};
     const uint32_t height = 4 * (rows - 1) + lastHeight, width = 8 * columns;
     Tensor* input = AddInput({1, height, width, 4});
+
+    // Cut the input into tiles, compute each, and join them to rows.
     std::vector<Tensor*> joined;
     Layer* first = nullptr;
     for (int32_t row = 0; row < rows; ++row) {
@@ -136,6 +145,7 @@ class ISPPassTest : public test::GraphTest {
       }
       joined.push_back(Join(line, {1, line[0]->shape[1], width, 4}, 2));
     }
+
     Tensor* output = Join(joined, {1, height, width, 4}, 1);
     const Layer* last = output->GetProducer();
     if (bayer) {
@@ -145,6 +155,8 @@ class ISPPassTest : public test::GraphTest {
                                          qir::Pitch{3 * width, 2 * height, 1}, NNSize{});
     }
     AddOutput(output);
+
+    // The pass finds the tiles between these two layers.
     const AnnotationValue* interval = MakeList(
         {static_cast<int32_t>(first->GetSerial()), static_cast<int32_t>(last->GetSerial())});
     graph.annotations.Set(context.InternString("SupernodeIntervals"),
@@ -170,7 +182,8 @@ class ISPPassTest : public test::GraphTest {
     return value ? value->integer : -1;
   }
 
-  // "Wake0 Wait0" and the like, for the layers of one tile.
+  // Returns the layers of one tile with their execution groups, such as "Slice@1". Layers that wake
+  // or wait also have the number of their semaphore: "Wake7@1 Wait7@4".
   std::string Describe(int32_t row, int32_t column) {
     std::string text;
     for (const Layer& layer : graph) {
@@ -189,7 +202,7 @@ class ISPPassTest : public test::GraphTest {
   test::TestTargets targets;
 };
 
-TEST_F(ISPPassTest, LetsEveryTileLeaveByItself) {
+TEST_F(ISPPassTest, GivesEveryTileAnOutputOfItsOwn) {
   AddTiledGraph(4, 2);
   ASSERT_TRUE(Run("isp:smp:2"));
   EXPECT_TRUE(graph.Verify());
@@ -204,6 +217,7 @@ TEST_F(ISPPassTest, LetsEveryTileLeaveByItself) {
   EXPECT_EQ(Describe(2, 1),
             "Wait30@1 Wake0@1 Slice@1 ReLU@1 Wake7@1 Wait7@4 RGBToBayer@4 Output@4 ");
 
+  // How often the layers of the pack use each semaphore.
   std::map<int64_t, int> ids;
   const Layer* first = nullptr;
   for (const Layer& layer : graph) {
@@ -219,7 +233,7 @@ TEST_F(ISPPassTest, LetsEveryTileLeaveByItself) {
   EXPECT_EQ(ids[31], 4);
 }
 
-TEST_F(ISPPassTest, EveryGroupIsPlannedByItself) {
+TEST_F(ISPPassTest, NoStepOfThePlanMixesExecutionGroups) {
   AddTiledGraph(4, 2);
   ASSERT_TRUE(Run("isp:smp:2"));
   qir::ExtractPlanInfoPass hints;
@@ -234,7 +248,7 @@ TEST_F(ISPPassTest, EveryGroupIsPlannedByItself) {
     const int64_t group = Read(step.subgraph->front(), "groupId");
     groups.emplace(step.target, group);
     for (const Layer& layer : *step.subgraph) {
-      if (layer.Is<qir::OutputLayer>()) continue;  // partly new
+      if (layer.Is<qir::OutputLayer>()) continue;  // the planner adds some without a group
       EXPECT_EQ(Read(layer, "groupId"), group);
     }
   }
@@ -243,8 +257,8 @@ TEST_F(ISPPassTest, EveryGroupIsPlannedByItself) {
                           std::pair(TargetId::ZUNA_3_0, 2)));
 }
 
-TEST_F(ISPPassTest, KeepsTheNumbers) {
-  AddTiledGraph(4, 2, false, 3);
+TEST_F(ISPPassTest, ComputesTheSameNumbers) {
+  AddTiledGraph(4, 2, /*bayer=*/false, /*lastHeight=*/3);
   const auto before = test::GraphRunner::Run(graph, -1, 1);
   ASSERT_TRUE(Run("isp:smp:2", {TargetId::EDMA_3_0, TargetId::ZUNA_3_0}));
   for (Layer& layer : llvm::make_early_inc_range(graph)) {
@@ -252,7 +266,8 @@ TEST_F(ISPPassTest, KeepsTheNumbers) {
   }
   const auto tiles = test::GraphRunner::Run(graph, -1, 1);
   ASSERT_EQ(tiles.size(), 8u);
-  // Column after column; a tile has 8 pixels of 4 channels a row, the picture 16.
+  // The tiles leave column by column. A row of a tile has 8 pixels of 4 channels, one of the
+  // image 16.
   for (size_t i = 0; i < tiles.size(); ++i) {
     const size_t row = i % 4, column = i / 4;
     for (size_t j = 0; j < tiles[i].size(); ++j) {
@@ -261,22 +276,24 @@ TEST_F(ISPPassTest, KeepsTheNumbers) {
   }
 }
 
-TEST_F(ISPPassTest, ALastRowWithoutPartnerIsCoupledToo) {
+// The two cores work on neighbouring rows of tiles, so the third row has no partner.
+TEST_F(ISPPassTest, CouplesAnOddNumberOfRows) {
   AddTiledGraph(3, 2);
   ASSERT_TRUE(Run("isp:smp:2"));
   EXPECT_EQ(Describe(2, 0),
             "Wait30@1 Slice@1 ReLU@1 Wake7@1 Wait7@4 RGBToBayer@4 Wake31@4 Output@4 ");
 }
 
-TEST_F(ISPPassTest, WhatCrossesTogetherSharesASignal) {
-  AddTiledGraph(4, 2, false, 4, true);
+// EDMA needs the results of both the slice and the ReLU, and waits once for the two.
+TEST_F(ISPPassTest, TensorsThatGoToAnotherGroupTogetherShareASignal) {
+  AddTiledGraph(4, 2, /*bayer=*/false, /*lastHeight=*/4, /*sums=*/true);
   ASSERT_TRUE(Run("isp:smp:2"));
   EXPECT_EQ(Describe(1, 0),
             "Wait0@2 Slice@2 ReLU@2 Wake9@2 Wait9@4 ElementWiseAdd@4 Wake31@4 Output@4 ");
 }
 
-TEST_F(ISPPassTest, OnlyEdgesMayBeSmaller) {
-  AddTiledGraph(4, 2, true, 5);
+TEST_F(ISPPassTest, RefusesALastRowOfTilesThatIsHigherThanTheOthers) {
+  AddTiledGraph(4, 2, /*bayer=*/true, /*lastHeight=*/5);
   EXPECT_FALSE(Run("isp:smp:2"));
   EXPECT_THAT(
       host::TakeLogTexts(),
@@ -286,7 +303,7 @@ TEST_F(ISPPassTest, OnlyEdgesMayBeSmaller) {
   EXPECT_TRUE(graph.Verify());
 }
 
-TEST_F(ISPPassTest, CompilationsRunItWhenAsked) {
+TEST_F(ISPPassTest, ACompilationRunsItInIspModeButNotWithInit) {
   for (const auto& [mode, expected] : {std::pair("isp:smp:2", true), {"init,isp:smp:2", false}}) {
     const CompilerOptions options = MakeOptions(mode);
     const qir::PassPipeline pipeline = BuildQirPipeline(options);
@@ -304,7 +321,7 @@ struct Refusal {
 };
 class ISPPassRefusalTest : public ISPPassTest, public testing::WithParamInterface<Refusal> {};
 
-TEST_P(ISPPassRefusalTest, SaysWhy) {
+TEST_P(ISPPassRefusalTest, LogsTheReason) {
   const auto& [mode, rows, message, kinds] = GetParam();
   AddTiledGraph(rows, 2);
   EXPECT_FALSE(Run(mode, kinds));

@@ -20,7 +20,7 @@ using qir::Tensor;
 using testing::Contains;
 using testing::ElementsAre;
 
-// More tiles are always better.
+// A cost model in which more tiles always cost less.
 struct EagerCosts : CostModel {
   bool Describe(const TiledLayer& layer, LayerWork& work) const override {
     work.alone = 1000;
@@ -37,6 +37,8 @@ struct EagerTarget : test::TestTarget {
   }
 };
 
+// Tests of the pass that cuts layers into tiles. Agents plan the tiles, by their own rules or by
+// orders that a test gives them.
 class GNOPassTest : public test::GraphTest {
  protected:
   GNOPassTest() {
@@ -55,7 +57,7 @@ class GNOPassTest : public test::GraphTest {
     return GNOPass(options, {}, std::move(orders)).Run(graph);
   }
 
-  // Layers get numbers for orders to name them.
+  // Gives the layers that follow this id, by which orders name them.
   void BeginLayer(uint32_t id) { builder.origin = context.CreateOrigin(id, ""); }
 
   void AddConvolutionAndReLU() {
@@ -67,17 +69,18 @@ class GNOPassTest : public test::GraphTest {
     BeginLayer(2);
     AddOutput(Add<qir::ReLULayer>({x}));
   }
-  // So many tiles along H and W for what layer 2 computes, from layer 1 on.
+  // Returns the order to compute layers 1 and 2 together, in this many rows and columns of tiles.
   static Orders CutInto(uint32_t rows, uint32_t columns) {
     const OutputTiling tiling{2, {{{1}, SplitEvenly(64, rows), SplitEvenly(32, columns), {16}}}};
     return {.config = ConfigOrder{{{1, 2, {tiling}}}}};
   }
 
-  bool takesLayers = true;
+  bool takesLayers = true;  // whether ZUNA supports the layers
   test::TestTargets targets;
 };
 
-TEST_F(GNOPassTest, GivesEachCoreItsRows) {
+// A tile reads one more row than it computes, as the filter has three rows.
+TEST_F(GNOPassTest, GivesEachCoreHalfOfTheRows) {
   AddConvolutionAndReLU();
   ASSERT_TRUE(Run({"--gno=SMP", "--num-zuna=2"}));
   EXPECT_EQ(Kinds(),
@@ -98,7 +101,7 @@ TEST_F(GNOPassTest, GivesEachCoreItsRows) {
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->GetProducer()->As<qir::ConcatLayer>()->axis, 1u);
 }
 
-TEST_F(GNOPassTest, LeavesOneCoreAlone) {
+TEST_F(GNOPassTest, ChangesNothingForOneCore) {
   for (const char* cores : {"--num-zuna=0", "--num-zuna=1"}) {
     AddConvolutionAndReLU();
     const std::string before = Print();
@@ -107,7 +110,8 @@ TEST_F(GNOPassTest, LeavesOneCoreAlone) {
   }
 }
 
-// The network's outputs stand right behind what they read.
+// LinearizeGraphPass puts each output right behind the layer that computes it, here between layers
+// that are cut together. Their tiles stand behind all of these.
 TEST_F(GNOPassTest, MovesOutputsBehindTheirTiles) {
   Tensor* x = Add<qir::ReLULayer>({AddInput({1, 64, 32, 16})});
   AddOutput(Add<qir::SigmoidLayer>({x}));
@@ -118,8 +122,8 @@ TEST_F(GNOPassTest, MovesOutputsBehindTheirTiles) {
   EXPECT_THAT(Kinds(), testing::HasSubstr("SliceLayer ReLULayer"));
 }
 
-// No processor takes slices: then the network stays whole.
-TEST_F(GNOPassTest, MakesOnlyWhatSomeTargetTakes) {
+// Here no target supports the slices that tiles begin with.
+TEST_F(GNOPassTest, CutsNothingIfNoTargetSupportsTheNewLayers) {
   takesLayers = false;
   targets.Add(TargetId::QVM, [](const Layer&) { return false; });
   targets.Add(TargetId::NEON, [](const Layer& layer) { return !layer.Is<qir::SliceLayer>(); });
@@ -131,8 +135,8 @@ TEST_F(GNOPassTest, MakesOnlyWhatSomeTargetTakes) {
   EXPECT_EQ(Kinds(), "Conv2DLayer ReLULayer");
 }
 
-// The same commands must come out every time, and branches decide which core gets what.
-TEST_F(GNOPassTest, NumbersTilesFromZero) {
+// The number of a tile decides which core computes it, so each compilation must give it the same.
+TEST_F(GNOPassTest, NumbersTheTilesOfEachCompilationFromZero) {
   AddConvolutionAndReLU();
   for (int i = 0; i < 2; ++i) {
     ASSERT_TRUE(Run({"--gno=Config"}, CutInto(3, 1)));
@@ -161,8 +165,8 @@ TEST_F(GNOPassTest, PreparesDirectCouple) {
   EXPECT_EQ(graph.outputs.size(), 8u);
 }
 
-// What the orders don't say well costs a line in the log, and nothing else.
-TEST_F(GNOPassTest, RefusesWhatItCannotDo) {
+// A compilation goes on if an order is wrong or an agent finds nothing to do.
+TEST_F(GNOPassTest, LogsAWrongOrderAndLeavesTheGraphAsItIs) {
   AddConvolutionAndReLU();
   const std::string before = Print();
   const auto withSizes = [](int64_t layer, std::vector<uint32_t> rows) {
@@ -206,19 +210,22 @@ TEST_F(GNOPassTest, RefusesWhatItCannotDo) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: No match type of Agent: Basic"));
 }
 
-TEST_F(GNOPassTest, ComputesOnlySlices) {
+// A slice is ordered as the first position and the size along each axis, N, H, W and C.
+TEST_F(GNOPassTest, CanComputeOnlyASliceOfALayer) {
   AddConvolutionAndReLU();
   const auto whole = test::GraphRunner::Run(graph)[0];
   const SliceOrder::Slice slice{2, {Range{0, 1}, Range{10, 5}, Range{0, 32}, Range{8, 4}}};
   ASSERT_TRUE(Run({"--gno=Slice"}, {.slice = SliceOrder{{slice}}}));
   const auto part = test::GraphRunner::Run(graph)[0];
   ASSERT_EQ(part.size(), 5u * 32 * 4);
+  // The slice has rows 10 to 14 and channels 8 to 11. The whole result has 32 columns of 16
+  // channels.
   for (size_t i = 0; i < part.size(); ++i) {
     EXPECT_EQ(part[i], whole[(10 * 32 + i / 4) * 16 + 8 + i % 4]);
   }
 }
 
-TEST_F(GNOPassTest, PrintsWhatCanBeCut) {
+TEST_F(GNOPassTest, PrintsWhichAxesOfALayerCanBeCut) {
   BeginLayer(5);
   Tensor* x = Add<qir::EluLayer>({AddInput({2, 4, 4, 3})}, 1.0f);
   builder.origin = nullptr;
@@ -237,7 +244,7 @@ TEST_F(GNOPassTest, PrintsWhatCanBeCut) {
             "Dump tile capability done\n");
 }
 
-TEST(GNOPassOptionsTest, ChooseWhoPlans) {
+TEST(GNOPassOptionsTest, ChooseTheAgents) {
   const auto getNames = [](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "test");
     return GetAgentNames(CompilerOptions(*GlobalOptions().Parse(arguments)));
@@ -251,8 +258,8 @@ TEST(GNOPassOptionsTest, ChooseWhoPlans) {
 }
 
 // Results take multiples of 256 bytes, and the last byte of a region stays free.
-TEST(MemoryPlannerTest, ReusesWhatHasBeenRead) {
-  MemoryPlanner planner(1024, 2048 + 1023);
+TEST(MemoryPlannerTest, ReusesMemoryOnceItsLastReaderIsDone) {
+  MemoryPlanner planner(/*l1Size=*/1024, /*l2Size=*/2048 + 1023);
   const auto first = planner.Allocate(257, 2), second = planner.Allocate(200, 1);
   ASSERT_TRUE(first && second);
   EXPECT_EQ(first->region, 0);
@@ -267,8 +274,9 @@ TEST(MemoryPlannerTest, ReusesWhatHasBeenRead) {
   EXPECT_FALSE(planner.Allocate(2048, 1));
 }
 
-// In fixed point the first pixel of the second tile lies just behind row 13, not before.
-TEST(TilerTest, CountsPixelsAsTheAcceleratorDoes) {
+// The second tile begins at row 23 of the result, which lies exactly on row 13 of the operand. The
+// accelerator, which counts in fixed point, finds it just behind row 13, so it doesn't need row 12.
+TEST(TilerTest, FindsTheOperandsRowsAsTheAcceleratorDoes) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   const auto type = [](uint32_t rows) {

@@ -1,5 +1,5 @@
-// Graphs thrown together from all layers that can be cut, and plans that nobody thought of. What
-// becomes of them computes the same numbers to the last bit.
+// Cuts random graphs into random tiles. The graph of tiles must compute the same numbers as the
+// graph before, to the last bit.
 
 #include <cstring>
 #include <random>
@@ -18,6 +18,7 @@ namespace {
 using namespace qir;  // NOLINT: all kinds of layers
 using test::GraphRunner;
 
+// A random graph of all kinds of layers that can be cut into tiles.
 class RandomGraph : public test::GraphTest {
  public:
   explicit RandomGraph(uint32_t seed) : random(seed) {
@@ -45,10 +46,12 @@ class RandomGraph : public test::GraphTest {
   std::mt19937 random;
 
  private:
-  // From `low` to `high`.
+  // Returns a random number from `low` to `high`, including both.
   uint32_t Draw(uint32_t low, uint32_t high) { return low + random() % (high - low + 1); }
+  // Returns true once in `oneIn` calls.
   bool Flip(uint32_t oneIn = 2) { return Draw(1, oneIn) == 1; }
-  // Often the last one: most layers have one reader.
+  // Returns a tensor for the next layer to read. It is often the last one, as in networks, where
+  // most layers have one reader.
   Tensor* Pick() { return Flip(4) ? tensors_[Draw(0, tensors_.size() - 1)] : tensors_.back(); }
 
   template <typename T, typename... Parameters>
@@ -56,6 +59,7 @@ class RandomGraph : public test::GraphTest {
     return Add<T>({DataType::Float32, dims}, inputs, std::forward<Parameters>(parameters)...);
   }
 
+  // Adds a layer that reads `x`, and returns its result, or nullptr if `x` doesn't suit the layer.
   Tensor* AddLayer(Tensor* x) {
     const Dimensions dims = x->shape;
     if (dims.GetNumElements() > 4000) return nullptr;
@@ -110,7 +114,8 @@ class RandomGraph : public test::GraphTest {
     return MakeFloats(Flip() ? Dimensions{1, 1, 1, 1} : Dimensions{});
   }
 
-  // With another tensor or a constant, of which some axes may repeat.
+  // Adds an element-wise layer that also reads another tensor or a constant, which may have an
+  // extent of 1 where `x` has more.
   Tensor* Combine(Tensor* x) {
     Tensor* y = FindSingleNumber();
     for (Tensor* tensor : tensors_) {
@@ -135,9 +140,11 @@ class RandomGraph : public test::GraphTest {
     }
   }
 
+  // How the window of a convolution or pooling moves along one axis.
   struct Window {
     uint32_t size, stride, dilation, before, after;
-    uint32_t Slide(uint32_t extent) const {
+    // Returns the number of places that the window has along an axis of this extent.
+    uint32_t CountPlaces(uint32_t extent) const {
       const uint32_t reach = (size - 1) * dilation + 1, padded = extent + before + after;
       return padded < reach ? 0 : (padded - reach) / stride + 1;
     }
@@ -150,8 +157,8 @@ class RandomGraph : public test::GraphTest {
     return {h.before, w.after, h.after, w.before};
   }
 
-  // With a scale for each channel.
-  Tensor* MakeBytes(const Dimensions& dims, uint32_t channels) {
+  // Returns random 8-bit weights with a scale for each channel.
+  Tensor* Make8BitWeights(const Dimensions& dims, uint32_t channels) {
     std::vector<float> scales;
     for (uint32_t i = 0; i < channels; ++i) scales.push_back(Draw(1, 9) * 0x1p-9f);
     std::vector<int8_t> values(dims.GetNumElements());
@@ -163,9 +170,10 @@ class RandomGraph : public test::GraphTest {
   template <typename T>
   Tensor* Convolve(Tensor* x, uint32_t channels, const Dimensions& filter, const Window& h,
                    const Window& w) {
-    const Dimensions dims{x->shape[0], h.Slide(x->shape[1]), w.Slide(x->shape[2]), channels};
+    const Dimensions dims{x->shape[0], h.CountPlaces(x->shape[1]), w.CountPlaces(x->shape[2]),
+                          channels};
     if (dims.GetNumElements() == 0) return nullptr;
-    Tensor* weights = Flip(3) ? MakeBytes(filter, channels) : MakeFloats(filter);
+    Tensor* weights = Flip(3) ? Make8BitWeights(filter, channels) : MakeFloats(filter);
     Tensor* bias = MakeFloats({channels});
     if (Flip(8)) bias = Make<ReshapeLayer>({channels}, {MakeFloats({channels, 1})});
     return Make<T>(dims, {x, weights, bias}, NNSize{w.stride, h.stride}, GetPadding(h, w),
@@ -184,11 +192,12 @@ class RandomGraph : public test::GraphTest {
   Tensor* ConvolveTransposed(Tensor* x) {
     const Window h = DrawWindow(false), w = DrawWindow(false);
     const uint32_t channels = Draw(1, 8);
-    const auto spread = [](const Window& window, uint32_t extent) {
+    const auto getResultExtent = [](const Window& window, uint32_t extent) {
       const uint32_t whole = (extent - 1) * window.stride + window.size;
       return whole - std::min(whole, window.before + window.after);
     };
-    const Dimensions dims{x->shape[0], spread(h, x->shape[1]), spread(w, x->shape[2]), channels};
+    const Dimensions dims{x->shape[0], getResultExtent(h, x->shape[1]),
+                          getResultExtent(w, x->shape[2]), channels};
     if (dims.GetNumElements() == 0) return nullptr;
     return Make<TransposeConv2DLayer>(
         dims, {x, MakeFloats({channels, h.size, w.size, x->shape[3]}), MakeFloats({channels})},
@@ -197,7 +206,8 @@ class RandomGraph : public test::GraphTest {
 
   Tensor* Pool(Tensor* x) {
     const Window h = DrawWindow(false), w = DrawWindow(false);
-    const Dimensions dims{x->shape[0], h.Slide(x->shape[1]), w.Slide(x->shape[2]), x->shape[3]};
+    const Dimensions dims{x->shape[0], h.CountPlaces(x->shape[1]), w.CountPlaces(x->shape[2]),
+                          x->shape[3]};
     if (dims.GetNumElements() == 0) return nullptr;
     const NNSize window{w.size, h.size}, stride{w.stride, h.stride};
     return Flip() ? Make<MaxPool2DLayer>(dims, {x}, window, stride, GetPadding(h, w))
@@ -301,7 +311,7 @@ class RandomGraph : public test::GraphTest {
   std::vector<Tensor*> tensors_;
 };
 
-// Costs that nothing can be learned from.
+// A cost model with random answers, so that agents make plans of all kinds.
 struct RandomCosts : CostModel {
   bool Describe(const TiledLayer&, LayerWork&) const override { return true; }
   uint64_t GetLatency(std::span<const LayerWork>) override { return random(); }
@@ -315,7 +325,8 @@ struct RandomCostTarget : test::TestTarget {
   }
 };
 
-// Whether the agent has changed the graph. It must compute the same in any case.
+// Lets an agent cut the graph, and checks that it still computes the same numbers. Returns whether
+// the graph has changed.
 bool RunAgent(RandomGraph& network, const std::string& name, Orders orders) {
   const auto run = [&] {
     return GraphRunner::Run(network.graph, -1, 1, GraphRunner::Functions::kExact,
@@ -340,16 +351,20 @@ bool RunAgent(RandomGraph& network, const std::string& name, Orders orders) {
   return text != network.Print();
 }
 
-// QUIREN_RANDOM_PLANS says how many graphs.
+// Calls `function` with each random graph, and with a function that runs an agent on it. The
+// variable QUIREN_RANDOM_PLANS says how many graphs there are, QUIREN_FIRST with which one to
+// begin.
 template <typename F>
 void ForEachGraph(F function) {
+  constexpr uint32_t kGraphsByDefault = 500;
   const auto read = [](const char* name, uint32_t otherwise) {
     const char* given = std::getenv(name);
     return given ? std::atoi(given) : otherwise;
   };
   test::TestTargets targets;
   targets.Add<RandomCostTarget>(TargetId::ZUNA_2_0);
-  const uint32_t first = read("QUIREN_FIRST", 0), count = read("QUIREN_RANDOM_PLANS", 500);
+  const uint32_t first = read("QUIREN_FIRST", 0),
+                 count = read("QUIREN_RANDOM_PLANS", kGraphsByDefault);
   uint32_t runs = 0, plans = 0;
   for (uint32_t i = first; i < first + count && !testing::Test::HasFailure(); ++i) {
     SCOPED_TRACE(fmt::format("graph {}", i));
@@ -359,19 +374,19 @@ void ForEachGraph(F function) {
       plans += RunAgent(network, agent, std::move(orders));
     });
   }
-  if (count > 500) std::printf("%u plans in %u runs\n", plans, runs);
+  if (count > kGraphsByDefault) std::printf("%u plans in %u runs\n", plans, runs);
   EXPECT_GT(plans, runs / 8);
 }
 
-TEST(RandomPlansTest, KeepNumbers) {
+TEST(RandomPlansTest, RandomTilesComputeTheSame) {
   ForEachGraph([](RandomGraph& network, auto run) {
     for (int i = 0; i < 3; ++i)
       run("Config", {.config = test::DrawPlan(network.graph, network.random)});
   });
 }
 
-// Each agent begins with the graph that the one before has left.
-TEST(RandomPlansTest, KeepNumbersWhoeverMakesThem) {
+// Each agent cuts the graph that the agent before has left.
+TEST(RandomPlansTest, TilesOfAllAgentsComputeTheSame) {
   ForEachGraph([](RandomGraph& network, auto run) {
     std::vector<const char*> agents = {"NDF", "SMP", "BMP", "Split"};
     std::shuffle(agents.begin(), agents.end(), network.random);

@@ -17,7 +17,7 @@ using testing::IsEmpty;
 
 class ExecutionPlannerTest : public testing::Test {
  protected:
-  // Each target after the ones before it; by default it takes everything.
+  // Adds a target behind the ones that are there. By default it supports every layer.
   void AddTarget(
       TargetId::Kind kind,
       test::TestTarget::Predicate supports = [](const Layer&) { return true; }) {
@@ -37,7 +37,7 @@ class ExecutionPlannerTest : public testing::Test {
 
   ExecutionPlan Plan() { return FindExecutionPlan(context.GetModule(), targets, hints); }
 
-  // "0 GPU: ReLULayer TanhLayer", one a step.
+  // Returns a text for each step, with its id, target and layers: "0 GPU: ReLULayer TanhLayer".
   static std::vector<std::string> Describe(const std::vector<ExecutionStep>& steps) {
     std::vector<std::string> texts;
     for (const ExecutionStep& step : steps) {
@@ -62,13 +62,13 @@ test::TestTarget::Predicate AllBut() {
   return [](const Layer& layer) { return !layer.Is<T...>(); };
 }
 
-// A layer that reads the same tensor with all its operands.
+// Creates a layer whose operands are all `x`.
 template <typename T, size_t kOperands = 1>
 Layer* Create(qir::GraphBuilder& builder, Tensor* x) {
   return builder.Create<T>(x->shape, std::vector(kOperands, x));
 }
 
-TEST_F(ExecutionPlannerTest, RanksTargetsByTheirAcceleratorAndTheLayer) {
+TEST_F(ExecutionPlannerTest, ChoosesTheTargetByTheKindsOfAcceleratorAndLayer) {
   // clang-format off
   const struct {
     Layer* (*create)(qir::GraphBuilder&, Tensor*);
@@ -106,7 +106,8 @@ TEST_F(ExecutionPlannerTest, RanksTargetsByTheirAcceleratorAndTheLayer) {
   }
 }
 
-TEST_F(ExecutionPlannerTest, ALayerStaysWhereAllItsOperandsComeFrom) {
+// ZUNA is ranked above NEON. Yet the addition runs on NEON, like both layers that it reads.
+TEST_F(ExecutionPlannerTest, ALayerStaysOnTheTargetThatAllItsOperandsComeFrom) {
   AddTarget(TargetId::ZUNA_2_0, Only<qir::ElementWiseAddLayer, qir::ElementWiseMulLayer>());
   AddTarget(TargetId::GPU, Only<qir::TanhLayer>());
   AddTarget(TargetId::NEON, AllBut<qir::TanhLayer>());
@@ -122,7 +123,7 @@ TEST_F(ExecutionPlannerTest, ALayerStaysWhereAllItsOperandsComeFrom) {
                   "0 GPU: TanhLayer OutputLayer", "1 ZUNA_2_0: ElementWiseMulLayer OutputLayer"));
 }
 
-TEST_F(ExecutionPlannerTest, StepsHandTensorsOnUnderEqualLinks) {
+TEST_F(ExecutionPlannerTest, ATensorHasTheSameLinkInTheStepsThatItConnects) {
   AddTarget(TargetId::GPU, AllBut<qir::TanhLayer>());
   AddTarget(TargetId::NEON, Only<qir::TanhLayer>());
   Tensor* relu = Add<qir::ReLULayer>({AddInput(graph, kFloats)});
@@ -141,10 +142,11 @@ TEST_F(ExecutionPlannerTest, StepsHandTensorsOnUnderEqualLinks) {
   EXPECT_EQ(steps[0].subgraph->inputs[0]->link, qir::IOLink(0, 0, true));
   EXPECT_EQ(steps[2].subgraph->outputs[0]->link, qir::IOLink(0, 0, true));
   EXPECT_TRUE(graph.empty());
-  EXPECT_EQ(graph.inputs.size(), 1u) << "still tells what the network takes";
+  EXPECT_EQ(graph.inputs.size(), 1u) << "the graph still has the inputs of the network";
 }
 
-TEST_F(ExecutionPlannerTest, EveryStepHasInputsAndConstantsOfItsOwn) {
+// Two steps can read the same input and the same constant. They share the data, not the tensors.
+TEST_F(ExecutionPlannerTest, EveryStepHasItsOwnInputsAndConstants) {
   AddTarget(TargetId::GPU, AllBut<qir::ElementWiseMulLayer>());
   AddTarget(TargetId::NEON, Only<qir::ElementWiseMulLayer>());
   Tensor* x = AddInput(graph, kFloats);
@@ -163,7 +165,9 @@ TEST_F(ExecutionPlannerTest, EveryStepHasInputsAndConstantsOfItsOwn) {
   EXPECT_EQ(AsConstant(add.GetInput(1))->data, AsConstant(mul.GetInput(1))->data);
 }
 
-TEST_F(ExecutionPlannerTest, GraphsOfControlFlowRunWhereTheirCallerDoes) {
+// One branch of the IfLayer needs the GPU, the other one NEON. Only the QVM can run an IfLayer
+// whose branches run on other targets.
+TEST_F(ExecutionPlannerTest, TheGraphsOfAnIfLayerRunOnItsTargetUnlessThatIsTheQvm) {
   const struct {
     TargetId::Kind runsIf;
     std::vector<std::vector<std::string>> expected;
@@ -211,7 +215,9 @@ TEST_F(ExecutionPlannerTest, GraphsOfControlFlowRunWhereTheirCallerDoes) {
   }
 }
 
-TEST_F(ExecutionPlannerTest, HintsDecideAndTheirGroupsStayApart) {
+// The last hint names a target that isn't there, so its layer goes to the first one that supports
+// it. The QVM counts as the last one.
+TEST_F(ExecutionPlannerTest, HintsChooseTheTargetAndKeepTheirGroupsApart) {
   for (auto kind : {TargetId::QVM, TargetId::NEON, TargetId::GPU}) AddTarget(kind);
   Tensor* value = AddInput(graph, kFloats);
   for (auto [target, group] :
@@ -225,7 +231,7 @@ TEST_F(ExecutionPlannerTest, HintsDecideAndTheirGroupsStayApart) {
                           "2 NEON: ReLULayer OutputLayer", "3 NEON: TanhLayer OutputLayer"));
 }
 
-TEST_F(ExecutionPlannerTest, AGraphThatCantBePlannedStaysAsItWas) {
+TEST_F(ExecutionPlannerTest, AGraphWithAnUnsupportedLayerStaysAsItIs) {
   AddTarget(TargetId::GPU, AllBut<qir::TanhLayer>());
   AddOutput(graph, Add<qir::TanhLayer>({AddInput(graph, kFloats)}));
   EXPECT_THAT(Plan().steps, IsEmpty());
@@ -236,7 +242,8 @@ TEST_F(ExecutionPlannerTest, AGraphThatCantBePlannedStaysAsItWas) {
   EXPECT_THAT(FindExecutionPlan(empty.GetModule(), targets, hints).steps, IsEmpty());
 }
 
-TEST_F(ExecutionPlannerTest, LayersAskForADeviceGroupTogether) {
+// The step has three layers, of which the first ones have annotations with these groups.
+TEST_F(ExecutionPlannerTest, AStepHasTheDeviceGroupThatItsAnnotatedLayersAgreeOn) {
   const struct {
     std::vector<int64_t> groups;
     int expected;

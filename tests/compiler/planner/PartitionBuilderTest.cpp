@@ -11,7 +11,8 @@
 namespace quiren::compiler {
 namespace {
 
-// The definition, step by step: after every layer the orders of all partitions are worked out anew.
+// Builds partitions as they are defined, without any tricks for speed: it computes the orders of
+// all partitions anew for each layer.
 class PlainBuilder {
  public:
   PlainBuilder(const PlannerGraphInfo& graph, llvm::ArrayRef<const Target*> assignment)
@@ -22,12 +23,17 @@ class PlainBuilder {
         partitionOf[layer] = *predecessors.begin();
         continue;
       }
+      // A partition that runs before one that the layer reads from is too early.
       const std::vector<int> orders = GetOrders();
-      int least = 0;
-      for (size_t predecessor : predecessors) least = std::max(least, orders[predecessor]);
+      int lowestOrder = 0;
+      for (size_t predecessor : predecessors) {
+        lowestOrder = std::max(lowestOrder, orders[predecessor]);
+      }
+
+      // The partitions that the layer may join, or else a new one.
       std::vector<size_t> candidates;
       for (size_t i = 0; i < targets.size(); ++i) {
-        if (targets[i] == assignment[layer] && orders[i] >= least && !HasProposals(i)) {
+        if (targets[i] == assignment[layer] && orders[i] >= lowestOrder && !HasProposals(i)) {
           candidates.push_back(i);
         }
       }
@@ -35,13 +41,18 @@ class PlainBuilder {
         candidates.push_back(targets.size());
         targets.push_back(assignment[layer]);
       }
-      // Predecessors go first; works from both ends.
+
+      // The layer joins the first candidate if it reads from that, else the last candidate that it
+      // reads from, else the first one. std::partition, which swaps from both ends, puts it in
+      // front.
       std::partition(candidates.begin(), candidates.end(),
                      [&](size_t i) { return predecessors.contains(i); });
       partitionOf[layer] = candidates.front();
     }
   }
 
+  // Returns the order of each partition: 0 if it waits for none, else one more than the highest
+  // order of those that it waits for.
   std::vector<int> GetOrders() const {
     std::vector<int> orders(targets.size());
     for (bool changed = true; changed;) {
@@ -67,6 +78,8 @@ class PlainBuilder {
     for (uint32_t producer : graph_.producers[layer]) predecessors.insert(partitionOf[producer]);
     return predecessors;
   }
+  // Returns whether the partition has a BoxNmsLimitLayer. No layer may join it then, since the size
+  // of that layer's results is known only after it has run.
   bool HasProposals(size_t partition) const {
     for (size_t i = 0; i < partitionOf.size(); ++i) {
       if (partitionOf[i] == partition && graph_.layers[i]->Is<qir::BoxNmsLimitLayer>()) return true;
@@ -82,7 +95,7 @@ class PlainBuilder {
   std::vector<size_t> partitionOf;
 };
 
-TEST(PartitionBuilder, AgreesWithTheDefinitionOnRandomGraphs) {
+TEST(PartitionBuilder, BuildsThePartitionsOfTheDefinitionForRandomGraphs) {
   const CompilerOptions options;
   const test::TestTarget gpu(TargetId::GPU, options);
   const test::TestTarget neon(TargetId::NEON, options);
@@ -96,7 +109,7 @@ TEST(PartitionBuilder, AgreesWithTheDefinitionOnRandomGraphs) {
     qir::Graph& graph = *context.GetModule().AddGraph();
     qir::GraphBuilder builder(graph);
     std::vector<qir::Tensor*> tensors = {graph.AddInput(shape, {0, 0, true})};
-    const size_t reach = 1 + random() % 12;
+    const size_t reach = 1 + random() % 12;  // how many tensors back a layer may read
     const auto pick = [&] {
       return tensors[tensors.size() - 1 - random() % std::min(reach, tensors.size())];
     };
@@ -111,6 +124,7 @@ TEST(PartitionBuilder, AgreesWithTheDefinitionOnRandomGraphs) {
     }
     graph.AddOutput(tensors.back(), {0, 0, true});
 
+    // Each layer gets a random target.
     const PlannerGraphInfo info(graph, targets);
     std::vector<const Target*> assignment;
     for (size_t i = 0; i < info.size(); ++i) assignment.push_back(targets[random() % 3]);
@@ -121,6 +135,8 @@ TEST(PartitionBuilder, AgreesWithTheDefinitionOnRandomGraphs) {
     if (round % 2 == 1) hints.AddHint(*info.layers[0], {});
     const Partitioning partitioning = BuildPartitions(info, assignment, hints);
     ASSERT_EQ(partitioning.partitions.size(), orders.size()) << round;
+
+    // BuildPartitions sorts the partitions by their order.
     std::vector<size_t> sorted(orders.size());
     std::iota(sorted.begin(), sorted.end(), 0);
     std::ranges::stable_sort(sorted, {}, [&](size_t i) { return orders[i]; });

@@ -1,3 +1,6 @@
+// The simulated copy engine, EDMA, which executes descriptors. Each descriptor copies or converts
+// parts of images from one or two sources to one or two destinations, or waits for a semaphore.
+
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -20,8 +23,15 @@ using State = soc::Job::State;
 using Bytes = std::vector<uint8_t>;
 using Words = std::vector<uint32_t>;
 
-// A descriptor of 3.0 from some of its words, "position:value" each, with values in hexadecimal.
-// The code, A0 and so on, comes first and gives its length.
+// Returns a descriptor of EDMA 3.0. `text` lists the words that aren't 0 as "index:value", with a
+// decimal index and a hexadecimal value; `more` adds others. These words are used most:
+//   0           the kind of descriptor, which gives its length: A0, A1, A2, A5 or AF
+//   1           how to convert
+//   7, 8        the addresses of source and destination
+//   9, 10       the distance from row to row, of source and destination
+//   11, 12      the distance from plane to plane, of source and destination
+//   13, 14, 15  bytes of a row, rows, and planes: the source's in the low half of the word, the
+//               destination's in the high half
 Words Make(std::string_view text, const std::vector<std::pair<size_t, uint32_t>>& more = {}) {
   Words words(64);
   std::istringstream stream{std::string(text)};
@@ -38,7 +48,7 @@ Words Make(std::string_view text, const std::vector<std::pair<size_t, uint32_t>>
 using enum edma2::Field;
 using Fields = std::vector<std::pair<edma2::Field, uint64_t>>;
 
-// One of 2.x.
+// Returns a descriptor of EDMA 2.x.
 Words Make2(const Fields& fields) {
   edma2::Descriptor descriptor;
   descriptor.words[16] = 0x10000042;
@@ -49,13 +59,14 @@ Words Make2(const Fields& fields) {
   return {descriptor.words.begin(), descriptor.words.end()};
 }
 
-// Where a descriptor has the addresses of its two sources, then of its two destinations.
+// Returns the indices of the words with the addresses of both sources, then of both destinations.
 std::array<size_t, 4> FindAddresses(const Words& words) {
   if (words.size() == edma2::Descriptor::kWords) return {11, 12, 13, 14};
   return {7, 23, 8, 24};
 }
 
-// A descriptor without its addresses; what its sources hold, and its destinations afterwards.
+// A descriptor without its addresses, the contents of its sources x0 and x1, and the contents that
+// its destinations y0 and y1 should get. x1 and y1 are empty if there is only one.
 struct Move {
   const char* name;
   Words words;
@@ -71,6 +82,7 @@ class EdmaEngine : public EngineTest {
     return values;
   }
 
+  // Return a job that executes the descriptors when it is run.
   std::unique_ptr<soc::Job> Start(const std::vector<Words>& descriptors) {
     Words code;
     for (const Words& words : descriptors) code.insert(code.end(), words.begin(), words.end());
@@ -91,6 +103,7 @@ class EdmaEngine : public EngineTest {
                  &signals_});
   }
 
+  // Executes each descriptor and compares its destinations.
   void ExpectMoves(const std::vector<Move>& moves) {
     for (const auto& [name, given, x0, x1, y0, y1] : moves) {
       SCOPED_TRACE(name);
@@ -100,7 +113,7 @@ class EdmaEngine : public EngineTest {
       if (!x1.empty()) words[source1] = Put(x1);
       words[destination0] = Put(Bytes(y0.size()));
       if (!y1.empty()) words[destination1] = Put(Bytes(y1.size()));
-      // The second one does the same again.
+      // The second descriptor repeats the first one, so the result should stay the same.
       EXPECT_EQ(Start({words, words})->Run(), State::kDone);
       EXPECT_EQ(Read(words[destination0], y0.size()), y0);
       if (!y1.empty()) {
@@ -112,14 +125,15 @@ class EdmaEngine : public EngineTest {
   soc::Signals signals_;
 };
 
+// Returns the bytes 0, 1, 2 and so on.
 Bytes CountTo(size_t count) {
   Bytes bytes(count);
   for (size_t i = 0; i < count; ++i) bytes[i] = i;
   return bytes;
 }
 
-TEST_F(EdmaEngine, CopiesAPartOfAPicture) {
-  // 2 x 4 pixels of three bytes from row 1, column 2 of 4 x 8.
+TEST_F(EdmaEngine, CopiesAPartOfAnImage) {
+  // Copies 2 x 4 pixels of 3 bytes. They begin at row 1, column 2 of an image with 4 x 8 pixels.
   const uint32_t x = Put(CountTo(96)), y = Put(Bytes(26));
   const Words slice = Make("0:A0 1:100 9:18 10:C 11:60 12:18 13:C000C 14:20002 15:10001",
                            {{7, x + 30}, {8, y + 1}});
@@ -128,8 +142,9 @@ TEST_F(EdmaEngine, CopiesAPartOfAPicture) {
                                        56, 57, 58, 59, 60, 61, 62, 63, 64, 65, 0));
 }
 
-TEST_F(EdmaEngine, WritesInTheOrderInWhichItReads) {
-  // Pixels of two bytes, the last row first and each from right to left; written as rows of three.
+TEST_F(EdmaEngine, SourceAndDestinationCanHaveDifferentRows) {
+  // Reads 2 rows of 3 pixels, with 2 bytes each, from the last pixel to the first. Writes the bytes
+  // in this order, as 4 rows of 3 bytes.
   const uint32_t x = Put(CountTo(12)), y = Put(Bytes(16));
   const Words flip = Make("0:A0 10:4 13:30002 14:40003 15:10002",
                           {{7, x + 10}, {8, y}, {9, uint32_t(-2)}, {11, uint32_t(-6)}});
@@ -137,8 +152,8 @@ TEST_F(EdmaEngine, WritesInTheOrderInWhichItReads) {
   EXPECT_THAT(Read(y, 16), ElementsAre(10, 11, 8, 0, 9, 6, 7, 0, 4, 5, 2, 0, 3, 0, 1, 0));
 }
 
-TEST_F(EdmaEngine, ConvertsFloatsAsTheInterpreterDoes) {
-  // 4 x 5 pixels of three channels; the halves have room for four.
+TEST_F(EdmaEngine, ConvertsBetweenFloat32AndFloat16) {
+  // 4 x 5 pixels of 3 channels. Each pixel of the Float16 image has room for a fourth one.
   std::vector<float> floats(60);
   for (size_t i = 0; i < floats.size(); ++i) floats[i] = i < 59 ? 0.1f * i - 1 : NAN;
   std::vector<uint16_t> halves(80, 7);
@@ -148,7 +163,7 @@ TEST_F(EdmaEngine, ConvertsFloatsAsTheInterpreterDoes) {
 
   Words there = Make("0:A0 1:3 9:C 10:8 11:3C 12:28 13:6000C 14:50005 15:40004");
   Words back = Make("0:A0 1:2 9:8 10:C 11:28 12:3C 13:C0006 14:50005 15:40004");
-  // Nothing asks for aligned addresses.
+  // Addresses needn't be aligned.
   for (const uint32_t offset : {0, 1, 2}) {
     const uint32_t x = Put(Bytes(300)) + offset, y = Put(std::vector<uint16_t>(90, 7)) + offset,
                    z = Put(Bytes(300)) + offset;
@@ -165,8 +180,9 @@ TEST_F(EdmaEngine, ConvertsFloatsAsTheInterpreterDoes) {
   }
 }
 
-TEST_F(EdmaEngine, ConvertsManyAtOnce) {
-  // 70,000 floats in 7 rows with gaps of four bytes; halves without.
+TEST_F(EdmaEngine, ConvertsLongRowsWithGaps) {
+  // 7 rows of 10,000 Float32 numbers, with a gap of one number between them, become Float16 numbers
+  // without gaps.
   std::vector<float> floats(70007);
   for (size_t i = 0; i < floats.size(); ++i) floats[i] = i % 2000;
   const uint32_t x = Put(floats), y = Put(std::vector<uint16_t>(70001));
@@ -181,7 +197,7 @@ TEST_F(EdmaEngine, ConvertsManyAtOnce) {
   EXPECT_EQ(halves[70000], 0);
 }
 
-TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
+TEST_F(EdmaEngine, ConvertsBytesInEveryKnownWay) {
   ExpectMoves({
       {"three to four channels",
        Make("0:5A1 1:7 2:84218421 13:80006 14:10001 15:10001"),
@@ -189,7 +205,7 @@ TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
        {},
        {1, 2, 3, 0, 4, 5, 6, 0},
        {}},
-      // The first plane has half as many rows.
+      // The first plane has one pair of bytes for 2 x 2 pixels.
       {"two planes to four channels",
        Make("0:A5 1:8 2:84218142 9:2 10:8 13:80002 14:20001 15:10001 17:400 19:4000000 22:400 25:2 "
             "29:2 30:2 31:1"),
@@ -203,7 +219,7 @@ TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
        {},
        {1, 2, 3, 5, 6, 7},
        {}},
-      // Two pixels of 4 x 1 byte become 2 x 2 each.
+      // Each row of 4 bytes becomes a block of 2 x 2 bytes. The blocks lie side by side.
       {"blocks",
        Make("0:AF 9:4 10:4 12:2 13:20004 14:20002 15:20001 36:10001 37:10002 38:11000011"),
        {1, 2, 3, 4, 5, 6, 7, 8},
@@ -236,7 +252,8 @@ TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
        {5, 6, 7, 8},
        {1, 2, 3, 4, 5, 6, 7, 8},
        {}},
-      // 1, 2, 3, 4 and 5, 6, 7, 8: 1 + (2 << 10) + (3 << 20) + (4 << 30) = 0x100300801.
+      // The samples 1, 2, 3, 4 and 5, 6, 7, 8 are packed from the lowest bit on. The first four are
+      // 0x100300801.
       {"10 bits to RGGB",
        Make("0:AF 13:100005 14:10001 15:10001 29:5 30:1 31:1 33:77 34:60 36:440011 37:F0002 "
             "38:13000012"),
@@ -276,9 +293,9 @@ TEST_F(EdmaEngine, MovesBytesInEveryKnownWay) {
   });
 }
 
-TEST_F(EdmaEngine, TurnsPictures) {
-  // 2 x 3 pixels of four bytes, 1 to 6, go through the engine's own memory. By a quarter clockwise,
-  // by half, and by a quarter back.
+TEST_F(EdmaEngine, RotatesImages) {
+  // The first descriptor puts 2 x 3 pixels of 4 bytes into the engine's own memory, the second one
+  // takes them from there. The cases rotate by 90, 180 and 270 degrees clockwise.
   const struct {
     const char *in, *out;
     std::vector<uint32_t> result;
@@ -304,8 +321,10 @@ TEST_F(EdmaEngine, TurnsPictures) {
   }
 }
 
-TEST_F(EdmaEngine, PadsWithTheEdgesOfAPicture) {
-  // 2 x 2 bytes get two columns on the left, one on the right, one row above and none below.
+TEST_F(EdmaEngine, PadsWithTheEdgesOfAnImage) {
+  // An image of 2 x 2 bytes gets two columns on the left, one on the right and one row above. The
+  // first descriptor copies the image, the next three repeat its edges, and the last one does
+  // nothing.
   const uint32_t x = Put<uint8_t>({1, 2, 3, 4}), y = Put(Bytes(15));
   const std::vector<Words> descriptors = {
       Make("0:0A0 1:300 9:2 10:5 11:4 12:F 13:20002 14:20002 15:10001", {{7, x}, {8, y + 7}}),
@@ -318,19 +337,20 @@ TEST_F(EdmaEngine, PadsWithTheEdgesOfAPicture) {
   EXPECT_THAT(Read(y, 15), ElementsAre(1, 1, 1, 2, 2, 1, 1, 1, 2, 2, 3, 3, 3, 4, 4));
 }
 
-TEST_F(EdmaEngine, WaitsForSemaphores) {
+TEST_F(EdmaEngine, EachWaitTakesOneSignalOfASemaphore) {
   const Words wake = Make("0:A2 4:10003"), wait = Make("0:A2 5:10003 6:1");
   const std::unique_ptr<soc::Job> waiting = Start({wait, wait});
   EXPECT_EQ(waiting->Run(), State::kWaiting);
   EXPECT_EQ(Start({wake})->Run(), State::kDone);
-  EXPECT_EQ(waiting->Run(), State::kWaiting) << "each wait takes one";
+  EXPECT_EQ(waiting->Run(), State::kWaiting) << "the second wait needs another signal";
   EXPECT_EQ(Start({wake})->Run(), State::kDone);
   EXPECT_EQ(waiting->Run(), State::kDone);
 }
 
-TEST_F(EdmaEngine, KnowsTheFormatsOfVersion2) {
+TEST_F(EdmaEngine, ConvertsInEveryFormatOfVersion2) {
+  // The formats: 0 bytes, 1 Float32, 2 Float16, 4 two planes, 8 three channels, 9 four channels.
   ExpectMoves({
-      // Two planes of 1 x 2 pixels: 2 bytes of 2, with room for 3 behind.
+      // Two planes with two rows of 2 bytes. At the destination a row has room for 3 bytes.
       {"bytes",
        Make2({{DespSrcXSizeM1, 1},
               {DespSrcYSizeM1, 1},
@@ -392,11 +412,11 @@ TEST_F(EdmaEngine, KnowsTheFormatsOfVersion2) {
   });
 }
 
-// Damaged files: whatever the words are, a run ends, and soon.
-TEST_F(EdmaEngine, SurvivesRandomWords) {
+// A damaged file can hold any words. The engine must neither crash nor work for long.
+TEST_F(EdmaEngine, SurvivesDamagedDescriptors) {
   const soc::Block block = Allocate(1 << 16);
   std::mt19937 random(1);
-  const Words kValid[] = {
+  const Words kValidDescriptors[] = {
       Make("0:A0 1:3 9:C 10:8 11:3C 12:28 13:6000C 14:50005 15:40004"),
       Make("0:A0 1:700 9:8 10:8 13:80008 14:30003 15:10001"),
       Make("0:A1 1:7 2:84218421 9:6 10:8 13:80006 14:20002 15:10001"),
@@ -424,7 +444,8 @@ TEST_F(EdmaEngine, SurvivesRandomWords) {
   };
   size_t done = 0;
   for (int i = 0; i < 5000; ++i) {
-    Words words = kValid[random() % std::size(kValid)];
+    // Take a valid descriptor with random addresses, and change up to three words.
+    Words words = kValidDescriptors[random() % std::size(kValidDescriptors)];
     for (const size_t position : FindAddresses(words)) {
       if (position < words.size() && words[position] == 0) {
         words[position] = block.address + random() % block.size;
@@ -452,19 +473,20 @@ TEST_F(EdmaEngine, SurvivesRandomWords) {
                          ->Start({soc::EngineType::kEdma, 0, buffers, {}, &signals_});
     done += job->Run() == State::kDone;
   }
+  // Some must run and some must be refused, or the test would show little.
   EXPECT_GT(done, 250);
   EXPECT_LT(done, 4750);
   TakeLogTexts();
 }
 
-TEST_F(EdmaEngine, RefusesWhatItCantDo) {
+TEST_F(EdmaEngine, RefusesImpossibleDescriptorsAndLogsWhy) {
   const uint32_t x = Put(CountTo(16)), y = Put(Bytes(16));
   const std::pair<Words, const char*> kCases[] = {
       {Make("0:A0 13:110011 14:10001 15:10001"), "17 bytes"},
       {Make("0:A0 9:FFFFFFFF 10:1 13:10001 14:20002 15:10001"), "leave the memory"},
       {Make("0:A0 9:1 10:7FFFFFFF 13:10001 14:20002 15:10001"), "leave the memory"},
       {Make("0:A0 13:FFFFFFFF 14:FFFFFFFF 15:FFFFFFFF"), "leave the memory"},
-      // Hours of work on one byte.
+      // These two would write the same byte for hours.
       {Make("0:A0 13:10001 14:FFFFFFFF 15:FFFFFFFF"), "don't fit"},
       {Make("0:A0 1:1 13:10000 14:FFFF0000 15:FFFF0000"), "don't fit"},
       {Make("0:A0 13:40004 14:10000 15:10001"), "are none"},
@@ -494,7 +516,7 @@ TEST_F(EdmaEngine, RefusesWhatItCantDo) {
   }
   EXPECT_EQ(Read(y, 16), Bytes(16));
 
-  // A megabyte, 4,097 times.
+  // A job may move 4 GB at most: this one fills 1 MB 4,097 times.
   const Words fill =
       Make("0:A0 1:1 10:8000 13:80000000 14:200000 15:10000", {{8, Allocate(1 << 20).address}});
   EXPECT_EQ(Start(std::vector<Words>(4097, fill))->Run(), State::kFailed);

@@ -15,6 +15,7 @@ using namespace quiren::kipu;
 
 namespace {
 
+// Returns the tensor as the plain kernels take it.
 kernels::Tensor ToTensor(const KipuTensorDesc& tensor, Bytes& data) {
   static const std::map<DataType, kernels::Type> kTypes = {
       {DataType::kUInt8, kernels::Type::kUInt8},     {DataType::kInt8, kernels::Type::kInt8},
@@ -65,7 +66,7 @@ KipuTensorDesc Tensor(DataType type, const Shape& extents, float scale, int32_t 
   return tensor;
 }
 KipuTensorDesc Constant(KipuTensorDesc tensor, const Bytes& data) {
-  static std::deque<Bytes> kept;
+  static std::deque<Bytes> kept;  // descriptions only point to their data
   tensor.role = Role::kConstant;
   tensor.data = kept.emplace_back(data).data();
   tensor.size = data.size();
@@ -95,34 +96,36 @@ std::vector<Bytes> MakeInputs(const KipuOpDesc& description) {
   return inputs;
 }
 
-// What a plain kernel makes of the inputs that it reads.
 std::vector<Bytes> Compute(const KipuOpDesc& description, const kernels::Operation& operation,
-                           const std::vector<size_t>& data, std::vector<Bytes> inputs) {
+                           const std::vector<size_t>& operands, std::vector<Bytes> inputs) {
   std::deque<Bytes> constants;
-  std::vector<Bytes*> memory;  // of the description's inputs
+  std::vector<Bytes*> memory;  // by input of the description
   size_t next = 0;
   for (const KipuTensorDesc& tensor : description.inputs) {
     const auto* bytes = static_cast<const uint8_t*>(tensor.data);
     memory.push_back(bytes ? &constants.emplace_back(bytes, bytes + tensor.size)
                            : &inputs.at(next++));
   }
+
+  // The kernel's operands, followed by its results.
   std::vector<kernels::Tensor> tensors;
-  for (const size_t i : data) tensors.push_back(ToTensor(description.inputs[i], *memory[i]));
+  for (const size_t i : operands) tensors.push_back(ToTensor(description.inputs[i], *memory[i]));
   std::vector<Bytes> outputs;
   for (const KipuTensorDesc& tensor : description.outputs) outputs.push_back(MakeData(tensor));
   for (size_t i = 0; i < outputs.size(); ++i) {
     tensors.push_back(ToTensor(description.outputs[i], outputs[i]));
   }
-  std::vector<const kernels::Tensor*> operands;
-  for (const kernels::Tensor& tensor : tensors) operands.push_back(&tensor);
-  const kernels::Operands all(operands);
-  const char* problem = kernels::Check(operation, all.first(data.size()), all.subspan(data.size()));
+  std::vector<const kernels::Tensor*> pointers;
+  for (const kernels::Tensor& tensor : tensors) pointers.push_back(&tensor);
+  const kernels::Operands all(pointers);
+  const kernels::Operands kernelInputs = all.first(operands.size()),
+                          kernelOutputs = all.subspan(operands.size());
+  const char* problem = kernels::Check(operation, kernelInputs, kernelOutputs);
   if (problem) throw std::invalid_argument(problem);
-  kernels::Compute(operation, all.first(data.size()), all.subspan(data.size()));
+  kernels::Compute(operation, kernelInputs, kernelOutputs);
   return outputs;
 }
 
-// Bytes may be rounded to the next one.
 void ExpectNear(const KipuTensorDesc& tensor, const Bytes& actual, const Bytes& expected) {
   ASSERT_EQ(actual.size(), expected.size());
   const size_t size = GetElementSize(tensor.type);
@@ -137,11 +140,12 @@ void ExpectNear(const KipuTensorDesc& tensor, const Bytes& actual, const Bytes& 
     }
     return number;
   };
-  const double most = tensor.type == DataType::kFloat32 ? 1e-4 : 1e-3;
+  const double tolerance = tensor.type == DataType::kFloat32 ? 1e-4 : 1e-3;
   for (size_t i = 0; i < actual.size(); i += size) {
     if (tensor.type == DataType::kFloat32 || tensor.type == DataType::kFloat16) {
       const float wanted = read(expected, i);
-      ASSERT_NEAR(read(actual, i), wanted, most * (1 + std::abs(wanted))) << "element " << i / size;
+      ASSERT_NEAR(read(actual, i), wanted, tolerance * (1 + std::abs(wanted)))
+          << "element " << i / size;
     } else if (size == 1) {
       ASSERT_NEAR(actual[i], expected[i], 1) << "element " << i;
     } else {

@@ -16,10 +16,11 @@ uint32_t Count(const Shape& shape) {
   return std::accumulate(shape.begin(), shape.end(), 1, std::multiplies<>());
 }
 
-// In bytes, and with four dimensions.
-std::array<uint32_t, 4> ToExtents(const Shape& shape, size_t elementSize, uint32_t missing) {
+// Returns a shape with four dimensions, the innermost of which is counted in bytes. Dimensions that
+// the shape lacks get the extent `fallback`.
+std::array<uint32_t, 4> ToExtents(const Shape& shape, size_t elementSize, uint32_t fallback) {
   std::array<uint32_t, 4> extents;
-  extents.fill(missing);
+  extents.fill(fallback);
   std::copy(shape.begin(), shape.end(), extents.end() - shape.size());
   extents[3] *= elementSize;
   return extents;
@@ -27,10 +28,12 @@ std::array<uint32_t, 4> ToExtents(const Shape& shape, size_t elementSize, uint32
 
 bool IsConstant(const KipuTensorDesc& tensor) { return tensor.role == Role::kConstant; }
 
-// What the network doesn't know as an input.
+// Returns whether an operation gets tiles for input `i`. It gets none for an operand that the layer
+// leaves out, or has as a parameter.
 bool HasTiles(const KipuOpDesc& description, size_t i) {
+  constexpr size_t kEnd = 2;  // of a StridedSlice
   const bool isLast = i + 1 == description.inputs.size();
-  if (description.type == op::kStridedSlice) return i != 2;
+  if (description.type == op::kStridedSlice) return i != kEnd;
   if (description.type == op::kSplit || description.type == op::kArgMax ||
       description.type == op::kArgMin) {
     return !isLast;
@@ -110,11 +113,12 @@ TileBufferDesc RecordedOperation::Describe(const Buffer& buffer, const Shape& sh
   return tile;
 }
 
-// Rows `begin` to `end` in a buffer of their own, with their border around them.
-TileBufferDesc RecordedOperation::BringIn(const KipuTensorDesc& tensor, const Buffer& source,
-                                          int32_t begin, int32_t end, bool hasBorder,
-                                          const Events& waits, Events& done) {
+TileBufferDesc RecordedOperation::CopyInputTile(const KipuTensorDesc& tensor, const Buffer& source,
+                                                int32_t begin, int32_t end, bool hasBorder,
+                                                const Events& waits, Events& done) {
   const OpTilingInfo& tiling = *operation_->GetTileInfo();
+
+  // Find the part of the tensor, and its position in the tile, which begins with the border.
   Shape part = tensor.dimensions, from(part.size(), 0), to = from;
   Borders padding(part.size());
   if (part.size() == 4) {
@@ -131,6 +135,8 @@ TileBufferDesc RecordedOperation::BringIn(const KipuTensorDesc& tensor, const Bu
     padded[i] += padding[i].first + padding[i].second;
     to[i] = padding[i].first;
   }
+
+  // Fill the buffer with the value of the border, then copy the part into it.
   const Shape pitch = operation_->GetInputPitches({padded})[0];
   const size_t size = GetElementSize(tensor.type);
   const std::array extents = ToExtents(pitch, size, 1);
@@ -146,27 +152,29 @@ TileBufferDesc RecordedOperation::BringIn(const KipuTensorDesc& tensor, const Bu
                      ? recording_.Copy({source, ToExtents(tensor.dimensions, size, 1),
                                         ToExtents(from, size, 0)},
                                        target, ToExtents(part, size, 1), before)
-                     : AddChannel(tensor, source, begin, end, target, before));
+                     : CopyWithFourthChannel(tensor, source, begin, end, target, before));
   TileBufferDesc tile = Describe(buffer, padded, pitch);
   tile.offset = from;
   tile.padding = padding;
   return tile;
 }
 
-BatchEvent RecordedOperation::AddChannel(const KipuTensorDesc& tensor, const Buffer& source,
-                                         int32_t begin, int32_t end, const Box& target,
-                                         const Events& waits) {
+BatchEvent RecordedOperation::CopyWithFourthChannel(const KipuTensorDesc& tensor,
+                                                    const Buffer& source, int32_t begin,
+                                                    int32_t end, const Box& target,
+                                                    const Events& waits) {
   const auto columns = static_cast<uint32_t>(tensor.dimensions[2]);
   const auto first = static_cast<uint32_t>(begin), rows = static_cast<uint32_t>(end - begin);
   const auto elementBytes = static_cast<uint32_t>(GetElementSize(tensor.type));
-  const uint32_t width = columns * 3 * elementBytes, wide = columns * 4 * elementBytes;
-  const uint32_t slice = width * tensor.dimensions[1];
-  const uint32_t wideRow = target.extents[2] * target.extents[3];
-  const uint32_t sourceOrigin[] = {0, first, 0, 0}, sourceRegion[] = {width, rows, 1, 1},
-                 sourcePitches[] = {width, slice, slice};
+  const uint32_t sourceBytes = columns * 3 * elementBytes;  // of a row
+  const uint32_t targetBytes = columns * 4 * elementBytes;
+  const uint32_t sourceSlice = sourceBytes * tensor.dimensions[1];
+  const uint32_t targetPitch = target.extents[2] * target.extents[3];
+  const uint32_t sourceOrigin[] = {0, first, 0, 0}, sourceRegion[] = {sourceBytes, rows, 1, 1},
+                 sourcePitches[] = {sourceBytes, sourceSlice, sourceSlice};
   const uint32_t targetOrigin[] = {target.begin[2] * target.extents[3], target.begin[1], 0, 0},
-                 targetRegion[] = {wide, rows, 1, 1},
-                 targetPitches[] = {wideRow, wideRow * target.extents[1], 0};
+                 targetRegion[] = {targetBytes, rows, 1, 1},
+                 targetPitches[] = {targetPitch, targetPitch * target.extents[1], 0};
   CopyArgbCommand copy;
   copy.source = {source.get(), sourceOrigin, sourceRegion, sourcePitches};
   copy.target = {target.buffer.get(), targetOrigin, targetRegion, targetPitches};
@@ -177,11 +185,13 @@ BatchEvent RecordedOperation::AddChannel(const KipuTensorDesc& tensor, const Buf
 int32_t RecordedOperation::RecordTile(int32_t begin, int32_t end, const Events& waits,
                                       Events& done) {
   const OpTilingInfo& tiling = *operation_->GetTileInfo();
-  Events broughtIn, computed;
-  std::vector<TileRegion> regions;
+  Events copied, computed;
   KernelTiles tiles;
-  tiles.tileIndexes = {tile_++};
+  tiles.tileIndexes = {nextTile_++};
   tiles.tileCounts = {~0u};
+
+  // Copy the tiles of the inputs, and add the operation's own constants.
+  std::vector<TileRegion> regions;
   for (size_t i = 0; i < description_.inputs.size(); ++i) {
     const KipuTensorDesc& tensor = description_.inputs[i];
     if (!HasTiles(description_, i)) continue;
@@ -195,38 +205,44 @@ int32_t RecordedOperation::RecordTile(int32_t begin, int32_t end, const Events& 
       offset[1] = begin;
       shape[1] = std::min(end, shape[1]) - begin;
     }
-    tiles.inputs.push_back(BringIn(tensor, sources_[i], begin,
-                                   shape.size() == 4 ? begin + shape[1] : 0,
-                                   i == 0 && tiling.padEnable, waits, broughtIn));
+    tiles.inputs.push_back(CopyInputTile(tensor, sources_[i], begin,
+                                         shape.size() == 4 ? begin + shape[1] : 0,
+                                         i == 0 && tiling.padEnable, waits, copied));
   }
   for (const Id constant : constants_) {
     tiles.inputs.push_back(Describe(buffers_[constant], {256}, {256}));
   }
-  const std::vector<TileRegion> made = operation_->GetOutputShapeOffset(regions);
+
+  // Create buffers for the results, and record the kernel.
+  const std::vector<TileRegion> outputRegions = operation_->GetOutputShapeOffset(regions);
   for (size_t i = 0; i < results_.size(); ++i) {
-    const size_t size = Count(made[i].shape) * GetElementSize(description_.outputs[i].type);
+    const size_t size =
+        Count(outputRegions[i].shape) * GetElementSize(description_.outputs[i].type);
     const std::string name = "result" + std::to_string(buffers_.size());
-    tiles.outputs.push_back(
-        Describe(size > 0 ? recording_.Create(name, size) : nullptr, made[i].shape, made[i].shape));
-    tiles.outputs.back().offset = made[i].offset;
+    tiles.outputs.push_back(Describe(size > 0 ? recording_.Create(name, size) : nullptr,
+                                     outputRegions[i].shape, outputRegions[i].shape));
+    tiles.outputs.back().offset = outputRegions[i].offset;
   }
-  if (!operation_->EmitCommands(recording_.config.GetRuntimeContext(), broughtIn, computed,
-                                tiles)) {
+  if (!operation_->EmitCommands(recording_.config.GetRuntimeContext(), copied, computed, tiles)) {
     throw std::runtime_error("a kernel can't be recorded");
   }
+
+  // Copy the results to their place in the whole outputs.
   for (size_t i = 0; i < results_.size(); ++i) {
     if (tiles.outputs[i].handle == kNoId) continue;
     const KipuTensorDesc& tensor = description_.outputs[i];
     const size_t size = GetElementSize(tensor.type);
-    const std::array extents = ToExtents(made[i].shape, size, 1);
-    done.push_back(recording_.Copy(
-        {buffers_[tiles.outputs[i].handle], extents},
-        {results_[i], ToExtents(tensor.dimensions, size, 1), ToExtents(made[i].offset, size, 0)},
-        extents, computed));
+    const std::array extents = ToExtents(outputRegions[i].shape, size, 1);
+    done.push_back(recording_.Copy({buffers_[tiles.outputs[i].handle], extents},
+                                   {results_[i], ToExtents(tensor.dimensions, size, 1),
+                                    ToExtents(outputRegions[i].offset, size, 0)},
+                                   extents, computed));
   }
-  if (made[0].shape.size() != 4) return 0;
+  if (outputRegions[0].shape.size() != 4) return 0;
+
+  // The next results begin behind these rows.
   const int32_t border = tiling.pads.empty() ? 0 : tiling.pads[1].first;
-  const int32_t rows = made[0].offset[1] + made[0].shape[1];
+  const int32_t rows = outputRegions[0].offset[1] + outputRegions[0].shape[1];
   return std::max(0, rows * static_cast<int32_t>(tiling.strideH) - border);
 }
 

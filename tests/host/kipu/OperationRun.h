@@ -1,4 +1,6 @@
-// Describes operations to the KIPU's libraries and runs what they record, whole or in tiles.
+// Runs operations of the KIPU's operation libraries on the simulated KIPU, whole or in tiles. A
+// library records an operation's kernels in a batch. The batch becomes a pattern, which a player
+// executes.
 #pragma once
 
 #include <map>
@@ -13,27 +15,31 @@ using quiren::kipu::KipuOpDesc;
 using quiren::kipu::KipuTensorDesc;
 using quiren::kipu::Shape;
 
+// Returns the size in bytes.
 size_t GetElementSize(DataType type);
 
-// Both libraries, as the compiler loads them.
+// Returns the operations of both libraries, loaded in the way of the compiler.
 const quiren::kipu::KipuOpRegistrationTable& GetLibraries();
-// Empty when the operation is supported.
+// Returns why the libraries don't support an operation, or an empty text if they do.
 std::string GetReason(const KipuOpDesc& description);
 
-// Records an operation as the compiler would: with tiles, their borders, and what each waits for.
+// Records an operation as the compiler would: cut into tiles of rows, with their borders, and with
+// the events that each command waits for.
 class RecordedOperation : public quiren::kipu::MemoryController {
  public:
   using Buffer = quiren::kipu::Buffer;
   using Events = std::vector<quiren::kipu::BatchEvent>;
 
-  // Throws when there is no such operation. The constants of the description have data.
+  // Throws if the libraries have no such operation.
   RecordedOperation(const KipuOpDesc& description, Recording& recording);
 
   quiren::kipu::Operation& Get() { return *operation_; }
 
-  // Reads a buffer for each input that isn't constant, and writes one for each result. Tiles end
-  // before each of these rows of the inputs, and begin with the first row that they need. What is
-  // to be waited for goes in, and comes out again.
+  // Records the operation with a buffer in `inputs` for each input that isn't constant, and one in
+  // `outputs` for each result. `cuts` has the rows of the inputs before which the tiles end, apart
+  // from the last tile. Tiles can overlap, since each begins with the first row that its results
+  // need. The operation waits for the events in `events`, and replaces them by those that tell when
+  // it is done.
   void Record(const std::vector<Buffer>& inputs, const std::vector<Buffer>& outputs, Events& events,
               const std::vector<int32_t>& cuts = {});
 
@@ -45,27 +51,34 @@ class RecordedOperation : public quiren::kipu::MemoryController {
   void* AddProprietaryConstTensor(int32_t layer, uint32_t size, const std::string& name) override;
 
  private:
+  // Returns a tile with this shape, which begins at the start of a buffer with the extents `pitch`.
+  // Gives the buffer an id.
   quiren::kipu::TileBufferDesc Describe(const Buffer& buffer, const Shape& shape,
                                         const Shape& pitch);
-  quiren::kipu::TileBufferDesc BringIn(const KipuTensorDesc& tensor, const Buffer& source,
-                                       int32_t begin, int32_t end, bool hasBorder,
-                                       const Events& waits, Events& done);
-  quiren::kipu::BatchEvent AddChannel(const KipuTensorDesc& tensor, const Buffer& source,
-                                      int32_t begin, int32_t end, const Box& target,
-                                      const Events& waits);
-  // The first row that the next tile needs.
+  // Copies the rows `begin` to `end` of an input to a new buffer, with their border around them.
+  quiren::kipu::TileBufferDesc CopyInputTile(const KipuTensorDesc& tensor, const Buffer& source,
+                                             int32_t begin, int32_t end, bool hasBorder,
+                                             const Events& waits, Events& done);
+  // The same copy for pixels of three channels, which get a fourth one.
+  quiren::kipu::BatchEvent CopyWithFourthChannel(const KipuTensorDesc& tensor, const Buffer& source,
+                                                 int32_t begin, int32_t end, const Box& target,
+                                                 const Events& waits);
+  // Records the tile that reads the rows `begin` to `end` of the inputs. Returns the first row that
+  // the next tile needs.
   int32_t RecordTile(int32_t begin, int32_t end, const Events& waits, Events& done);
 
   const KipuOpDesc description_;
   Recording& recording_;
-  std::vector<Buffer> sources_, results_;
+  std::vector<Buffer> sources_, results_;    // whole inputs and outputs
   std::vector<Buffer> buffers_;              // by id
-  std::vector<quiren::kipu::Id> constants_;  // that the operation made
-  uint32_t tile_ = 0;
+  std::vector<quiren::kipu::Id> constants_;  // those that the operation made for itself
+  uint32_t nextTile_ = 0;
   quiren::kipu::Handle<quiren::kipu::Operation> operation_;
 };
 
-// The results for these inputs, one for each that isn't constant. Tiles run in any order.
+// Runs an operation and returns its results. `inputs` has the data of each input that isn't
+// constant, and `cuts` is that of RecordedOperation::Record. Gets the names of the kernels that
+// ran, if `kernels` isn't null.
 std::vector<Bytes> RunOperation(const KipuOpDesc& description, const std::vector<Bytes>& inputs,
                                 const std::vector<int32_t>& cuts = {},
                                 std::string* kernels = nullptr);

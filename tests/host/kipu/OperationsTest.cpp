@@ -1,3 +1,5 @@
+// The operations of the KIPU's simulated operation libraries, compared with the plain kernels.
+
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -18,18 +20,21 @@ constexpr DataType kUInt8 = DataType::kUInt8, kInt8 = DataType::kInt8, kInt32 = 
                    kFloat32 = DataType::kFloat32, kFloat16 = DataType::kFloat16,
                    kBoolean = DataType::kBoolean;
 
+// An operation, as the libraries and as the plain kernels know it.
 struct Case {
   KipuOpDesc description;
   kernels::Operation operation;
-  std::vector<size_t> data = {0};
+  std::vector<size_t> operands = {0};  // indices of the inputs that the plain kernel reads
 };
 
-void Expect(const Case& example) {
+// Runs the operation with random inputs, and compares its results.
+void ExpectPlainResults(const Case& example) {
   const KipuOpDesc& description = example.description;
   ASSERT_EQ(GetReason(description), "");
   const std::vector<Bytes> inputs = MakeInputs(description);
   const std::vector<Bytes> outputs = RunOperation(description, inputs);
-  const std::vector<Bytes> expected = Compute(description, example.operation, example.data, inputs);
+  const std::vector<Bytes> expected =
+      Compute(description, example.operation, example.operands, inputs);
   for (size_t i = 0; i < outputs.size(); ++i) {
     ExpectNear(description.outputs[i], outputs[i], expected[i]);
   }
@@ -37,7 +42,7 @@ void Expect(const Case& example) {
 
 const KipuTensorDesc kPicture = Tensor(kUInt8, {1, 5, 6, 4}, 0.5, 10);
 
-TEST(KipuOperations, ComputeWhatTheirDescriptionsSay) {
+TEST(KipuOperations, AgreeWithThePlainKernels) {
   const KipuTensorDesc x = Tensor(kFloat32, {1, 4, 6, 8}), row = Tensor(kFloat32, {3, 5});
   const KipuTensorDesc left = Constant(Tensor(kFloat32, {7, 5})),
                        bias = Constant(Tensor(kFloat32, {7}));
@@ -169,15 +174,16 @@ TEST(KipuOperations, ComputeWhatTheirDescriptionsSay) {
   };
   for (const Case& example : cases) {
     SCOPED_TRACE(example.description.type);
-    Case known = example;
+    Case complete = example;
+    // The plain kernel has the value of the padding, which is random, as an attribute.
     if (example.description.type == op::kPad) {
-      std::memcpy(&known.operation.attributes.padValue, example.description.inputs[2].data, 4);
+      std::memcpy(&complete.operation.attributes.padValue, example.description.inputs[2].data, 4);
     }
-    Expect(known);
+    ExpectPlainResults(complete);
   }
 }
 
-TEST(KipuOperations, RecurrentCellsReadAllTheirInputs) {
+TEST(KipuOperations, AQuantisedLstmAgreesWithThePlainKernel) {
   const auto bytes = [](const Shape& extents) { return Tensor(kUInt8, extents, 1 / 128.f, 128); };
   const KipuTensorDesc state = Tensor(DataType::kInt16, {2, 3}, 1 / 2048.f);
   std::vector<KipuTensorDesc> inputs = {bytes({2, 4})};
@@ -189,10 +195,12 @@ TEST(KipuOperations, RecurrentCellsReadAllTheirInputs) {
   inputs.push_back(bytes({2, 3}));
   std::vector<size_t> all(inputs.size());
   std::iota(all.begin(), all.end(), 0);
-  Expect({Describe(op::kQLSTM, inputs, {state, bytes({2, 3})}), {Op::kQuantizedLstm}, all});
+  ExpectPlainResults(
+      {Describe(op::kQLSTM, inputs, {state, bytes({2, 3})}), {Op::kQuantizedLstm}, all});
 }
 
-// Convolutions and pools, which may be cut into rows: their windows, by width and height.
+// Returns convolutions and pools. Their results depend on windows of the input, so tiles that are
+// cut from them overlap.
 std::vector<Case> MakeWindows(DataType type) {
   const bool isByte = type == kUInt8 || type == kInt8;
   const KipuTensorDesc x = Tensor(type, {1, 11, 9, 6}, 0.05, isByte ? 7 : 0);
@@ -240,15 +248,16 @@ std::vector<Case> MakeWindows(DataType type) {
   return cases;
 }
 
-TEST(KipuOperations, WindowsGiveTheSameInTiles) {
+TEST(KipuOperations, ConvolutionsAndPoolsGiveTheSameResultsInTiles) {
   for (const DataType type : {kUInt8, kInt8, kFloat16, kFloat32}) {
     for (const Case& example : MakeWindows(type)) {
       SCOPED_TRACE(std::to_string(static_cast<int>(type)) + " of type " +
                    std::to_string(example.description.type));
-      Expect(example);
+      ExpectPlainResults(example);
       const std::vector<Bytes> inputs = MakeInputs(example.description);
       const std::vector<Bytes> whole = RunOperation(example.description, inputs);
-      // The last tile of a stride of 3 may be left without results.
+      // Each list has the rows where tiles end. With a stride of 3, the last tile may have no
+      // results.
       for (const std::vector<int32_t>& cuts :
            std::vector<std::vector<int32_t>>{{5}, {4, 5, 9}, {3, 10}}) {
         const std::vector<Bytes> tiles = RunOperation(example.description, inputs, cuts);
@@ -262,8 +271,8 @@ TEST(KipuOperations, WindowsGiveTheSameInTiles) {
   }
 }
 
-// Pixels of three bytes come as pixels of four.
-TEST(KipuOperations, PicturesOfThreeChannelsGiveTheSameInTiles) {
+// The kernel reads pixels with three channels as pixels with four.
+TEST(KipuOperations, ImagesOfThreeChannelsGiveTheSameResultsInTiles) {
   const KipuTensorDesc x = Tensor(kUInt8, {1, 12, 12, 3}, 0.05, 100);
   const KipuOpDesc description = Describe(
       op::kConv2D,
@@ -286,17 +295,17 @@ TEST(KipuOperations, PicturesOfThreeChannelsGiveTheSameInTiles) {
   EXPECT_EQ(kernels, "0:Conv2D_L7_T0:0:1;0:Conv2D_L7_T1:0:2;0:Conv2D_L7_T2:0:3");
 }
 
-TEST(KipuOperations, ElementsGiveTheSameInTiles) {
-  constexpr DataType kReal[] = {kUInt8, kInt8, kFloat16, kFloat32};
+TEST(KipuOperations, ElementWiseOperationsGiveTheSameResultsInTiles) {
+  constexpr DataType kRealTypes[] = {kUInt8, kInt8, kFloat16, kFloat32};
   struct Row {
     int32_t type;
     Op op;
-    uint32_t params;
+    uint32_t params;  // KipuOpParams::kind
   };
   const auto expect = [](const Case& example) {
     SCOPED_TRACE(std::to_string(example.description.type) + " of type " +
                  std::to_string(static_cast<int>(example.description.inputs[0].type)));
-    Expect(example);
+    ExpectPlainResults(example);
     const std::vector<Bytes> inputs = MakeInputs(example.description);
     EXPECT_EQ(RunOperation(example.description, inputs, {1, 3}),
               RunOperation(example.description, inputs));
@@ -306,12 +315,12 @@ TEST(KipuOperations, ElementsGiveTheSameInTiles) {
            : type == kInt8 ? Tensor(type, {1, 5, 3, 4}, 0.02, -3)
                            : Tensor(type, {1, 5, 3, 4});
   };
-  const Row two[] = {{op::kAdd, Op::kAdd, 11},     {op::kMul, Op::kMul, 21},
-                     {op::kSub, Op::kSub, 28},     {op::kDiv, Op::kDiv, 29},
-                     {op::kMax, Op::kMaximum, 39}, {op::kMin, Op::kMinimum, 39},
-                     {op::kPReLU, Op::kPRelu, 0}};
-  for (const auto& [type, kernel, params] : two) {
-    for (const DataType element : kReal) {
+  const Row binary[] = {{op::kAdd, Op::kAdd, 11},     {op::kMul, Op::kMul, 21},
+                        {op::kSub, Op::kSub, 28},     {op::kDiv, Op::kDiv, 29},
+                        {op::kMax, Op::kMaximum, 39}, {op::kMin, Op::kMinimum, 39},
+                        {op::kPReLU, Op::kPRelu, 0}};
+  for (const auto& [type, kernel, params] : binary) {
+    for (const DataType element : kRealTypes) {
       const KipuTensorDesc x = make(element);
       KipuTensorDesc row = x;
       row.dimensions = {4};
@@ -333,12 +342,12 @@ TEST(KipuOperations, ElementsGiveTheSameInTiles) {
     expect(
         {Describe(type, {x, x}, {make(kBoolean)}, Make<KipuOpParams>(params)), {kernel}, {0, 1}});
   }
-  const Row one[] = {
+  const Row unary[] = {
       {op::kFloor, Op::kFloor, 0}, {op::kSigmoid, Op::kSigmoid, 0}, {op::kReLU, Op::kRelu, 0},
       {op::kReLU1, Op::kRelu1, 0}, {op::kReLU6, Op::kRelu6, 0},     {op::kTanh, Op::kTanh, 0},
       {op::kExp, Op::kExp, 33},    {op::kNeg, Op::kNeg, 42},        {op::kAbs, Op::kAbs, 78}};
-  for (const auto& [type, kernel, params] : one) {
-    for (const DataType element : kReal) {
+  for (const auto& [type, kernel, params] : unary) {
+    for (const DataType element : kRealTypes) {
       expect({Describe(type, {make(element)}, {make(element)}), {kernel}});
     }
   }
@@ -355,7 +364,9 @@ TEST(KipuOperations, ElementsGiveTheSameInTiles) {
   expect({requantise, {Op::kConvert}});
 }
 
-TEST(KipuOperations, SayHowTheyCanBeCut) {
+TEST(KipuOperations, TellHowTheyCanBeCutIntoTiles) {
+  // Returns the tile type and the fusion class, which are 1 for element-wise operations, 2 for
+  // those with windows and 0 for those that can't be cut, and the smallest tiles.
   const auto describe = [](const KipuOpDesc& description) {
     Recording recording;
     RecordedOperation run(description, recording);
@@ -376,7 +387,7 @@ TEST(KipuOperations, SayHowTheyCanBeCut) {
             std::tuple(2u, 2u, Shapes{{1, 5, 3, 6}, {6, 3, 2, 6}, {6}}));
 }
 
-TEST(KipuOperations, BordersOfConvolutionsHoldZeroPoints) {
+TEST(KipuOperations, OnlyConvolutionsNeedABorderFilledWithTheZeroPoint) {
   for (const auto& [type, value] : {std::pair(kUInt8, 7), {kInt8, 7}, {kFloat32, 0}}) {
     const std::vector<Case> windows = MakeWindows(type);
     Recording recording;
@@ -390,7 +401,7 @@ TEST(KipuOperations, BordersOfConvolutionsHoldZeroPoints) {
   }
 }
 
-TEST(KipuOperations, GiveReasonsForWhatTheyDontTake) {
+TEST(KipuOperations, GiveAReasonForWhatTheyDontSupport) {
   const KipuTensorDesc x = Tensor(kFloat32, {1, 4, 6, 8});
   KipuTensorDesc unknown = x;
   unknown.dimensions[1] = -1;
@@ -424,6 +435,7 @@ TEST(KipuOperations, GiveReasonsForWhatTheyDontTake) {
   for (const auto& [description, reason] : cases) {
     EXPECT_THAT(GetReason(description), HasSubstr(reason)) << description.type;
   }
+
   const auto add = GetLibraries().Find(op::kAdd, "");
   const auto relu = GetLibraries().Find(op::kReLU, "");
   const KipuOpDesc sum = Describe(op::kAdd, {x, x}, {x}, Make<ActivationParams>(11));
@@ -433,7 +445,7 @@ TEST(KipuOperations, GiveReasonsForWhatTheyDontTake) {
   EXPECT_FALSE(relu.IsDynamicShapeSupported(Describe(op::kReLU, {x}, {x})));
 }
 
-TEST(KipuOperations, PicturesAreSubtractedAsBytes) {
+TEST(KipuOperations, AbsdiffIgnoresTheQuantisationOfImages) {
   const KipuTensorDesc picture = Tensor(kUInt8, {1, 2, 3, 1}, 0.5, 3);
   KipuOpDesc description = Describe(
       op::kNamed, {picture, picture, Constant(Tensor(kUInt8, {2}), {'{', '}'})}, {picture});

@@ -1,3 +1,6 @@
+// How the KIPU's simulated runtime turns batches into patterns, and how the simulated player
+// executes them.
+
 #include <gmock/gmock.h>
 #include <sys/mman.h>
 
@@ -19,9 +22,10 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-constexpr uint8_t kUnwritten = 0xA5;  // what the KIPU's memory is filled with
+constexpr uint8_t kUnwritten = 0xA5;  // fills the KIPU's memory until something else is written
 
-Bytes Count(size_t size, uint8_t first = 0) {
+// Returns the bytes first, first + 1 and so on.
+Bytes CountFrom(size_t size, uint8_t first = 0) {
   Bytes bytes(size);
   std::iota(bytes.begin(), bytes.end(), first);
   return bytes;
@@ -30,18 +34,18 @@ Bytes Count(size_t size, uint8_t first = 0) {
 TEST(KipuPattern, CopiesPartsOfTensors) {
   Recording recording;
   const Buffer x = recording.Create("x", 80), y = recording.Create("y", 40);
-  // Three rows of a picture, from row 5 to row 1.
+  // Copies three rows of an image, from row 5 on, to row 1 of another image.
   EXPECT_TRUE(recording.Copy({x, {1, 10, 4, 2}, {0, 5, 0, 0}}, {y, {1, 5, 4, 2}, {0, 1, 0, 0}},
                              {1, 3, 4, 2}));
   PlayedPattern pattern(recording.Finish());
-  pattern.Set("x", Count(80));
+  pattern.Set("x", CountFrom(80));
   ASSERT_TRUE(pattern.Play());
   Bytes expected(40, kUnwritten);
   std::iota(expected.begin() + 8, expected.begin() + 32, 40);
   EXPECT_EQ(pattern.Get("y"), expected);
 }
 
-TEST(KipuPattern, EachRowGetsTheFillFromItsBeginning) {
+TEST(KipuPattern, AFillRepeatsItsPatternInEachRow) {
   Recording recording;
   const Buffer y = recording.Create("y", 36);
   EXPECT_TRUE(recording.Fill({y, {1, 1, 4, 9}, {0, 0, 1, 2}}, {1, 1, 3, 5}, {1, 2}));
@@ -57,7 +61,7 @@ TEST(KipuPattern, EachRowGetsTheFillFromItsBeginning) {
 TEST(KipuPattern, PixelsOfThreeElementsBecomePixelsOfFour) {
   Recording recording;
   const Buffer x = recording.Create("x", 24), y = recording.Create("y", 32);
-  // The right column of two, of 16-bit elements.
+  // Copies the right column of an image with two columns and 16-bit elements.
   const uint32_t from[] = {6, 0, 0, 0}, fromRegion[] = {6, 2, 1, 1}, fromPitches[] = {12, 24, 24};
   const uint32_t to[] = {8, 0, 0, 0}, toRegion[] = {8, 2, 1, 1}, toPitches[] = {16, 32, 32};
   CopyArgbCommand copy;
@@ -66,16 +70,17 @@ TEST(KipuPattern, PixelsOfThreeElementsBecomePixelsOfFour) {
   copy.elementBytes = 2;
   EXPECT_TRUE(recording.Record(quiren::kipu::kCopyArgb, &copy));
   PlayedPattern pattern(recording.Finish());
-  pattern.Set("x", Count(24));
+  pattern.Set("x", CountFrom(24));
   ASSERT_TRUE(pattern.Play());
   constexpr uint8_t k = kUnwritten;
   EXPECT_THAT(pattern.Get("y"), ElementsAre(k, k, k, k, k, k, k, k, 6, 7, 8, 9, 10, 11, 0, 0,  //
                                             k, k, k, k, k, k, k, k, 18, 19, 20, 21, 22, 23, 0, 0));
 }
 
-TEST(KipuPattern, OnlyWaitsOrderWhatRunsOutOfOrder) {
+TEST(KipuPattern, CommandsOfABatchThatIsOutOfOrderMustWaitForEachOther) {
   struct Case {
-    bool isOutOfOrder, waits, isRight;
+    bool isOutOfOrder, waits;
+    bool isRight;  // whether the second copy gets what the first one has written
   };
   for (const auto& [isOutOfOrder, waits, isRight] :
        std::vector<Case>{{false, false, true}, {true, false, false}, {true, true, true}}) {
@@ -85,21 +90,22 @@ TEST(KipuPattern, OnlyWaitsOrderWhatRunsOutOfOrder) {
     const BatchEvent first = recording.Copy(a, b);
     recording.Copy(b, c, waits ? std::vector{first} : std::vector<BatchEvent>());
     PlayedPattern pattern(recording.Finish());
-    pattern.Set("a", Count(8));
+    pattern.Set("a", CountFrom(8));
     ASSERT_TRUE(pattern.Play());
-    EXPECT_EQ(pattern.Get("b"), Count(8));
-    EXPECT_EQ(pattern.Get("c") == Count(8), isRight) << isOutOfOrder << waits;
+    EXPECT_EQ(pattern.Get("b"), CountFrom(8));
+    EXPECT_EQ(pattern.Get("c") == CountFrom(8), isRight) << isOutOfOrder << waits;
   }
 }
 
-TEST(KipuPattern, ArgumentsAreWhatCommandsNameAndConstantsAreInside) {
+TEST(KipuPattern, ItsArgumentsAreTheBuffersThatCommandsUse) {
   const auto record = [] {
     Recording recording;
     const Buffer arena = recording.Create("arena", 64, quiren::kipu::kL1Buffer);
     const Buffer unused = recording.Create("unused", 64);
-    const Buffer constant = recording.CreateConstant(Count(100));
+    const Buffer constant = recording.CreateConstant(CountFrom(100));
     const Buffer y = recording.Create("y", 8);
     const Buffer part = recording.Carve(arena, 16, 8, 1, "part");
+    // This part of the arena is an argument of its own because of its flags.
     const Buffer dumped = recording.Carve(arena, 16, 8, 0x1801, "a_DUMP_TILE_0");
     recording.Copy(recording.Carve(constant, 50, 8, 1, ""), part);
     recording.Copy(part, dumped);
@@ -107,21 +113,21 @@ TEST(KipuPattern, ArgumentsAreWhatCommandsNameAndConstantsAreInside) {
     return recording.Finish();
   };
   const Bytes bytes = record();
-  EXPECT_EQ(record(), bytes);
+  EXPECT_EQ(record(), bytes) << "the same batch gives another pattern";
   PlayedPattern pattern(bytes);
   EXPECT_THAT(pattern.GetNames(), ElementsAre("arena", "a_DUMP_TILE_0", "y"));
   EXPECT_THAT(pattern.GetList(quiren::kipu::kArgumentSizes), ElementsAre(64, 8, 8));
   ASSERT_TRUE(pattern.Play());
-  EXPECT_EQ(pattern.Get("a_DUMP_TILE_0"), Count(8, 50));
-  EXPECT_EQ(pattern.Get("y"), Count(8, 50));
+  EXPECT_EQ(pattern.Get("a_DUMP_TILE_0"), CountFrom(8, 50));
+  EXPECT_EQ(pattern.Get("y"), CountFrom(8, 50));
 }
 
-TEST(KipuPattern, WhatABatchCantDoIsRefused) {
+TEST(KipuPattern, RefusesWrongCommandsAndLogsWhy) {
   Recording recording, other;
   const Buffer x = recording.Create("x", 8), y = recording.Create("y", 8);
   const BatchEvent foreign = other.Copy(x, y);
   TakeLogTexts();
-  EXPECT_FALSE(recording.Copy(x, recording.CreateConstant(Count(8))));
+  EXPECT_FALSE(recording.Copy(x, recording.CreateConstant(CountFrom(8))));
   EXPECT_FALSE(recording.Copy({x, {1, 1, 1, 8}}, {y, {1, 1, 1, 8}}, {1, 1, 1, 9}));
   EXPECT_FALSE(recording.Copy({x, {1, 1, 1, 8}}, {y, {1, 1, 1, 8}}, {1, 1, 0, 8}));
   EXPECT_FALSE(recording.Copy(x, y, {foreign}));
@@ -135,7 +141,7 @@ TEST(KipuPattern, WhatABatchCantDoIsRefused) {
   EXPECT_FALSE(recording.Copy(x, y)) << "the batch is finished";
 }
 
-TEST(KipuPattern, TheRuntimeKeepsAsMuchOfL1AsTestsWant) {
+TEST(KipuPattern, AnEnvironmentVariableSaysHowMuchOfL1TheRuntimeReserves) {
   const test::Variable reserved("QUIREN_HOST_KIPU_RESERVED", "65536,7,32769");
   const Recording recording;
   const auto ask = [&](uint32_t item) {
@@ -147,7 +153,7 @@ TEST(KipuPattern, TheRuntimeKeepsAsMuchOfL1AsTestsWant) {
   EXPECT_EQ(ask(quiren::kipu::kBatchReservedUse), 32769);
 }
 
-TEST(KipuPattern, RunsOnlyWithMemoryForEveryArgument) {
+TEST(KipuPattern, FailsIfTheMemoryOfAnArgumentIsTooSmall) {
   Recording recording;
   recording.Copy(recording.Create("x", 8), recording.Create("y", 8));
   PlayedPattern pattern(recording.Finish());
@@ -159,7 +165,8 @@ TEST(KipuPattern, RunsOnlyWithMemoryForEveryArgument) {
   quiren::kipu::cmm_free(nullptr, small);
 }
 
-// What a command of the kernel driver runs: the buffer that the player names, by the engine.
+// Executes a pattern without the player. The kernel driver does so, too: it hands the buffer that
+// the player has made of the pattern to the engine.
 class KipuCommand : public testing::Test {
  protected:
   soc::Job::State Run(PlayedPattern& pattern, soc::Signals& signals) {
@@ -196,7 +203,7 @@ TEST_F(KipuCommand, WaitsForSemaphoresAndSendsThem) {
   const BatchEvent done = recording.Copy(x, y, {start});
   recording.SetSemaphores(done, quiren::kipu::kSendSemaphores, {9});
   PlayedPattern pattern(recording.Finish());
-  pattern.Set("x", Count(8));
+  pattern.Set("x", CountFrom(8));
   EXPECT_FALSE(pattern.Play()) << "nobody sends the semaphores";
 
   soc::Signals signals = {{{~0u, 3}, 1}};
@@ -204,11 +211,12 @@ TEST_F(KipuCommand, WaitsForSemaphoresAndSendsThem) {
   EXPECT_THAT(pattern.Get("y"), Each(kUnwritten));
   signals[{~0u, 5}] = 2;
   EXPECT_EQ(Run(pattern, signals), soc::Job::State::kDone);
-  EXPECT_EQ(pattern.Get("y"), Count(8));
+  EXPECT_EQ(pattern.Get("y"), CountFrom(8));
   EXPECT_EQ(signals, (soc::Signals{{{~0u, 3}, 0}, {{~0u, 5}, 1}, {{~0u, 9}, 1}}));
 }
 
-TEST_F(KipuCommand, KernelsAreTimedAsFarAsThereIsRoom) {
+TEST_F(KipuCommand, RecordsTheTimesOfKernelsWhileThereIsRoom) {
+  // There are two kernels with a start and an end each, but room for three records.
   using quiren::kipu::CounterRecord;
   Recording recording;
   const KipuTensorDesc x = Tensor(DataType::kFloat32, {4});

@@ -1,4 +1,6 @@
-// Records batches by hand, and plays patterns.
+// Records batches with the KIPU's simulated runtime, and plays the patterns that they become. A
+// batch is a list of commands that copy and fill buffers and run kernels. A pattern holds the same
+// commands in the form that the KIPU executes.
 #pragma once
 
 #include <array>
@@ -20,54 +22,67 @@ Bytes ToBytes(const std::vector<T>& values) {
   return Bytes(begin, begin + values.size() * sizeof(T));
 }
 
-// An NHWC box of bytes in a buffer of these extents.
+// A position in a buffer. The buffer has the extents `extents`, in the order batches, rows, columns
+// and channels; the channels are counted in bytes.
 struct Box {
   quiren::kipu::Buffer buffer;
   std::array<uint32_t, 4> extents, begin = {};
 };
 
+// A batch that is being recorded.
 class Recording {
  public:
   using Buffer = quiren::kipu::Buffer;
   using Event = quiren::kipu::BatchEvent;
 
+  // Commands of a batch that is out of order only wait for the events that they name.
   explicit Recording(bool isOutOfOrder = false);
 
+  // Create a buffer, a constant, or a buffer that is a part of another one.
   Buffer Create(const std::string& name, uint32_t size,
                 uint64_t flags = quiren::kipu::kOperandBuffer);
   Buffer CreateConstant(const Bytes& bytes);
   Buffer Carve(const Buffer& parent, uint32_t origin, uint32_t size, uint64_t flags,
                const std::string& name);
 
-  // An event without a command, and a line in the log, when the runtime refuses it.
+  // Copy, Fill and Record record a command, and return the event that tells when it is done. The
+  // command waits for the events `waits`. If the runtime refuses the command, it logs why, and the
+  // event is null.
   Event Copy(const Box& source, const Box& target, std::array<uint32_t, 4> extents,
              const std::vector<Event>& waits = {});
-  // One buffer into another, as far as both go.
+  // Copies as many bytes as both buffers have.
   Event Copy(const Buffer& source, const Buffer& target, const std::vector<Event>& waits = {});
   Event Fill(const Box& target, std::array<uint32_t, 4> extents, const Bytes& pattern,
              const std::vector<Event>& waits = {});
   Event Record(uint32_t code, const void* command, const std::vector<Event>& waits = {});
+  // Lets an event wait for hardware semaphores, or send them. Creates an event if there is none.
   Event SetSemaphores(const Event& event, quiren::kipu::BatchEventProperty property,
                       const std::vector<uint32_t>& ids);
 
+  // Ends the batch and returns its pattern.
   Bytes Finish();
+  // Returns the recorded kernels, as "0:<name>_L<layer>_T<tile>:0:<number>", joined by ";".
   std::string GetKernels() const;
 
   quiren::kipu::KIPURuntimeConfig config;
 };
 
+// A pattern in the simulated player. Its arguments are the buffers that its commands name.
 class PlayedPattern {
  public:
   explicit PlayedPattern(const Bytes& pattern);
   ~PlayedPattern();
 
+  // Returns whether the player has accepted the pattern.
   bool IsValid() const { return pattern_ != nullptr; }
+  // Returns the names of the arguments.
   std::vector<std::string> GetNames() const;
+  // Returns a list of numbers that the player knows about the pattern.
   std::vector<uint32_t> GetList(uint32_t item) const;
 
-  // Gives every argument memory of its own, and plays. False when that fails.
+  // Executes the pattern. Returns false if that fails.
   bool Play();
-  // Before and after playing.
+  // Write the memory of an argument, and read it.
   void Set(const std::string& argument, const Bytes& bytes);
   Bytes Get(const std::string& argument);
 
@@ -78,7 +93,7 @@ class PlayedPattern {
 
   quiren::kipu::PlayerInstance* player_;
   quiren::kipu::PlayerPattern* pattern_;
-  std::vector<quiren::kipu::EngineMemoryRecord*> memory_;
+  std::vector<quiren::kipu::EngineMemoryRecord*> memory_;  // by argument
 };
 
 }  // namespace quiren::host::kipu

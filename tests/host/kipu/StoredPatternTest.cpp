@@ -1,3 +1,5 @@
+// Patterns that are stored, and played by another process. They may be damaged.
+
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -15,6 +17,7 @@ namespace {
 using namespace quiren::kipu;
 using kernels::Op;
 
+// The environment variable that tells the second process where the pattern is.
 constexpr char kPattern[] = "QUIREN_TEST_PATTERN";
 
 Bytes MakeBytes(size_t count, int step) {
@@ -23,7 +26,8 @@ Bytes MakeBytes(size_t count, int step) {
   return bytes;
 }
 
-// A convolution with a border, then a sigmoid: a fill, copies and two kernels.
+// A convolution with a border, followed by a sigmoid. Its pattern contains a fill, copies and two
+// kernels.
 struct Network {
   const KipuTensorDesc x = Tensor(DataType::kUInt8, {1, 7, 8, 4}, 0.02, 128);
   const KipuTensorDesc y = Tensor(DataType::kUInt8, {1, 7, 8, 5}, 0.05, 120);
@@ -37,6 +41,7 @@ struct Network {
                }));
   const KipuOpDesc sigmoid = Describe(op::kSigmoid, {y}, {z});
 
+  // Returns the pattern.
   Bytes Record() const {
     Recording recording(true);
     RecordedOperation first(convolution, recording), second(sigmoid, recording);
@@ -48,7 +53,7 @@ struct Network {
     return recording.Finish();
   }
 
-  // From the plain kernels.
+  // Returns the results of the plain kernels.
   Bytes Compute(const Bytes& input) const {
     const kernels::Operation withBorder = {Op::kConv2D, {.padding = {1, 1, 1, 1}}};
     return kipu::Compute(sigmoid, {Op::kSigmoid}, {0},
@@ -56,7 +61,8 @@ struct Network {
   }
 };
 
-// As the device plays it.
+// Plays the pattern in the way of the KIPU's device, and compares the results with the plain
+// kernels.
 void ExpectNumbers(const Bytes& bytes) {
   const Network network;
   const auto player = platforms::kipu_dev::KIPUPlayer::Open(nullptr);
@@ -76,7 +82,7 @@ void ExpectNumbers(const Bytes& bytes) {
   }
 }
 
-TEST(KipuStoredPattern, PlaysInAnotherProcess) {
+TEST(KipuStoredPattern, CanBePlayedByAnotherProcess) {
   const Bytes bytes = Network().Record();
   ExpectNumbers(bytes);
   const std::string path = testing::TempDir() + "kipu-pattern" + std::to_string(getpid());
@@ -87,6 +93,7 @@ TEST(KipuStoredPattern, PlaysInAnotherProcess) {
   unlink(path.c_str());
 }
 
+// Runs only in the process that the test above starts.
 TEST(KipuStoredPattern, DISABLED_PlaysAfterwards) {
   std::ifstream file(std::getenv(kPattern), std::ios::binary);
   const Bytes bytes{std::istreambuf_iterator<char>(file), {}};
@@ -94,8 +101,8 @@ TEST(KipuStoredPattern, DISABLED_PlaysAfterwards) {
   EXPECT_EQ(Network().Record(), bytes) << "the same batch gives another pattern";
 }
 
-// It is refused, fails, or gives other numbers.
-TEST(KipuStoredPattern, DamageStaysInside) {
+// The player may refuse a damaged pattern, fail, or compute other numbers, but must not crash.
+TEST(KipuStoredPattern, DamageNeverEndsTheProcess) {
   const Bytes bytes = Network().Record();
   for (size_t size = 0; size < bytes.size(); ++size) {
     EXPECT_FALSE(PlayedPattern({bytes.begin(), bytes.begin() + size}).IsValid()) << size;

@@ -1,4 +1,5 @@
-// Operations on boxes, with numbers worked out by hand.
+// The vision DSP's operations on boxes, such as the regions of an object detector. Expected numbers
+// are computed by hand. A box is stored as left, top, right and bottom.
 
 #include "qir/Float16.h"
 #include "tests/host/xrp/Cases.h"
@@ -6,7 +7,8 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Corners in pixels, as the DSP stores them.
+// Return numbers as the DSP stores them: corners of boxes in units of 1/8 pixel, numbers of half
+// precision, and 32-bit integers.
 Bytes Eighths(std::initializer_list<double> pixels) {
   std::vector<uint16_t> eighths;
   for (double pixel : pixels) eighths.push_back(std::lround(pixel * 8));
@@ -21,7 +23,7 @@ Bytes Ints(std::initializer_list<int32_t> numbers) {
   return ToBytes(std::vector<int32_t>(numbers));
 }
 
-TEST(Boxes, AreTransformed) {
+TEST(Boxes, MoveAndResizeByDeltasAndStayInTheirImage) {
   const Factor step(1.0 / 32);
   vpu::BoxTransformParams params{.tot_num_rois = 2,
                                  .batch = 2,
@@ -31,8 +33,9 @@ TEST(Boxes, AreTransformed) {
                                  .image_dims_shift = 3,
                                  .delta_shift = static_cast<uint8_t>(step.GetRightShift()),
                                  .elemSize = 1};
-  // The first box moves by half of its width and up by a quarter, and gets e times as high; the
-  // second one leaves its image, which is 10 high and 20 wide.
+  // For its first class, the first box moves to the right by half of its width and up by a quarter
+  // of its height, and becomes e times as high. The second one moves to the right by its width. It
+  // is then cut at the edges of its image, which is 10 pixels high and 20 wide.
   const std::vector<Bytes> bytes = {
       Eighths({8, 16, 24, 32, 0, 0, 16, 16}),
       {144, 120, 128, 160, 128, 128, 128, 128, 160, 128, 128, 128, 128, 128, 128, 128},
@@ -41,9 +44,9 @@ TEST(Boxes, AreTransformed) {
   Expect(
       {{"bytes", RunOperation(OpType::BOXTRANSFORM, params, bytes, {32}),
         Eighths({16, 0, 32, 20 + 8 * std::exp(1), 8, 16, 24, 32, 16, 0, 20, 10, 0, 0, 16, 10})}});
-  std::vector<Bytes> lost = bytes;
-  lost[2] = Ints({0, 2});
-  EXPECT_EQ(RunOperation(OpType::BOXTRANSFORM, params, lost, {32}).code, 4u);
+  std::vector<Bytes> wrongImage = bytes;
+  wrongImage[2] = Ints({0, 2});
+  EXPECT_EQ(RunOperation(OpType::BOXTRANSFORM, params, wrongImage, {32}).code, kInvalidArgument);
 
   params.tot_num_rois = params.num_classes = 1;
   params.elemSize = 2;
@@ -53,10 +56,15 @@ TEST(Boxes, AreTransformed) {
            Halves({16, 0, 32, 20 + 8 * std::exp(1)})}});
 }
 
-// Three boxes of one image and one of another, three classes. The first box covers three quarters
-// of the second one's union, the third half of the second and 3/8 of the first.
-class Selection : public testing::Test {
+// Non-maximum suppression: selects the boxes with the highest scores. Boxes that overlap a selected
+// one are dropped ("hard"), or get a lower score ("linear" and "Gaussian").
+//
+// The tests have three boxes of image 3, one of image 5, and three classes, of which class 0 is the
+// background. The intersection of the first two boxes is 3/4 of their union. That of the second and
+// the third is 1/2, that of the first and the third 3/8.
+class BoxSelection : public testing::Test {
  protected:
+  // Returns boxes that differ in their heights only, given in units of 1/8 pixel.
   static Bytes GetBoxes(std::initializer_list<int> heights) {
     std::vector<uint16_t> corners;
     for (int height : heights) corners.insert(corners.end(), {0, 0, 80, uint16_t(height)});
@@ -99,37 +107,39 @@ class Selection : public testing::Test {
                                       Ints({3, 3, 3, 5})};
 };
 
-TEST_F(Selection, Hard) {
+TEST_F(BoxSelection, DropsOverlappingBoxes) {
   Expect({{160, 100, 140, 130, 70, 110},
           {60, 30, 30, 60, 40, 40},
           {1, 1, 2, 2, 1, 2},
           {3, 3, 3, 3, 5, 5}});
   params_.detectionsPerImage = 2;
   Expect({{160, 140, 70, 110}, {60, 30, 40, 40}, {1, 2, 1, 2}, {3, 3, 5, 5}});
-  EXPECT_EQ(RunOperation(OpType::BOXWITHNMS, params_, inputs_, {3, 96, 48, 48}).code, 8u);
+  EXPECT_EQ(RunOperation(OpType::BOXWITHNMS, params_, inputs_, {3, 96, 48, 48}).code,
+            kOutsideOfBuffer);
 }
 
-TEST_F(Selection, Linear) {
+TEST_F(BoxSelection, CanLowerScoresLinearly) {
   params_.softNmsKernel = 1;
-  // The first box keeps a quarter of 100.
+  // In class 1, the second-best box overlaps the best one by 3/4. Its score of 100 becomes 25.
   Expect({{160, 100, 75, 140, 130, 70, 110},
           {60, 30, 80, 30, 60, 40, 40},
           {1, 1, 1, 2, 2, 1, 2},
           {3, 3, 3, 3, 3, 5, 5}});
 }
 
-TEST_F(Selection, Gaussian) {
+TEST_F(BoxSelection, CanLowerScoresByAGaussian) {
   params_.softNmsKernel = 2;
   params_.nmsThreshold = 123;
-  // 100 e^(-2 9/16) is 32.5. 50 e^(-1/2) is 30.3, and less than 23 after the second box. 80
-  // e^(-1/2) is 48.5.
+  // An overlap of o multiplies a score by e^(-2 o^2). In class 1, 100 e^(-2 * 9/16) is 32.5, while
+  // 50 e^(-1/2) is 30.3 and falls below the threshold of 23 when the next box is selected. In class
+  // 2, 80 e^(-1/2) is 48.5.
   Expect({{160, 82, 140, 99, 70, 110},
           {60, 80, 30, 60, 40, 40},
           {1, 1, 2, 2, 1, 2},
           {3, 3, 3, 3, 5, 5}});
 }
 
-TEST_F(Selection, OfHalves) {
+TEST_F(BoxSelection, WorksInHalfPrecision) {
   vpu::BoxNmsParams params = params_;
   params.totNumRois = 2;
   params.numClasses = 2;
@@ -145,9 +155,12 @@ TEST_F(Selection, OfHalves) {
   EXPECT_EQ(outputs.buffers[1], Halves({2, 2, 5, 5, 1, 1, 4, 4}));
 }
 
-TEST(Keypoints, LieBetweenElements) {
+// The highest element of a heat map shows where a keypoint lies. Its neighbours tell how far the
+// point lies from the element's centre.
+TEST(Keypoints, LieBetweenElementsOfTheHeatMap) {
   const Factor eight(8);
-  // Three points of one box: one inside, one in a corner, and one that could be anywhere.
+  // Three keypoints of one box, with a map of 4 x 4 elements each. The highest element lies inside
+  // of the first map and in a corner of the second one. In the third map, all elements are equal.
   vpu::HeatmapParams params{.input = {3, 4, 4, 1},
                             .output = {2, 3, 1, 1},
                             .inTile = kTile4,
@@ -169,8 +182,9 @@ TEST(Keypoints, LieBetweenElements) {
       halves.push_back(Float16(static_cast<float>(number)).bits());
     }
   }
-  // The first point's Hessian is (-19, -1/4; -1/4, -11), its gradient (3/2, -1/2), which makes
-  // 16.625 / 208.9375 and -9.875 / 208.9375 from the element in row 1, column 2.
+  // At the highest element of the first map, in row 1 and column 2, the second derivatives are -19
+  // and -11, the mixed one is -1/4, and the gradient is (3/2, -1/2). So the peak lies further right
+  // by 16.625 columns and higher by 9.875 rows, both divided by 208.9375.
   const double x = 4 + 5 * (2.5 + 16.625 / 208.9375) / 4, y = 2 + 8 * (1.5 - 9.875 / 208.9375) / 4;
   const double top = 9 + (1.5 * 16.625 + 0.5 * 9.875) / 208.9375 / 2;
   const std::initializer_list<double> points = {x, y, 4 + 5 * 3.5 / 4, 9, 4 + 5 * 0.5 / 4, 3};

@@ -1,4 +1,4 @@
-// Tables of small records with the results that they should have.
+// Helps to test operations of the simulated vision DSP by tables of small examples.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -11,7 +11,8 @@ namespace quiren::host::xrp {
 
 using vpu::OpType;
 
-// A factor as records have it: R of a right shift, L of a left one.
+// A factor as records hold it: a multiplier with 31 fractional bits, and a shift to the right or,
+// in other records, to the left.
 struct Factor {
   explicit Factor(double factor) {
     const double fraction = std::frexp(factor, &exponent);
@@ -23,6 +24,7 @@ struct Factor {
   int exponent;
 };
 
+// What an operation has written, and what it should have written.
 struct Case {
   const char* name;
   Outputs outputs;
@@ -40,9 +42,12 @@ inline void Expect(std::initializer_list<Case> cases) {
   }
 }
 
+// The size of the tiles that the DSP cuts the data into. It makes no difference to the results of
+// these operations, but must not be 0.
 inline constexpr vpu::Dims3 kTile = {1, 1, 1};
 inline constexpr vpu::Dims4 kTile4 = {1, 1, 1, 1};
 
+// Runs an operation with the parameters `base` after change(parameters) has changed some of them.
 template <class Params, class F>
 Outputs RunChanged(OpType type, const Params& base, F change, const std::vector<Bytes>& inputs,
                    size_t size) {

@@ -1,5 +1,6 @@
-// Convolutions whose filters and biases lie as the DSP reads them, against the plain kernels on the
-// filters as they were.
+// Convolutions and pools of the vision DSP. Each of its programs for convolutions expects another
+// layout for the filter, and other biases. The tests pack random filters in these ways, and compare
+// the results with those of the plain kernels for the original filters.
 
 #include <gmock/gmock.h>
 
@@ -16,24 +17,25 @@ using kernels::Tensor;
 using kernels::Type;
 using vpu::OpType;
 
-constexpr int kZeroX = 131, kZeroY = 7;
+constexpr int kZeroX = 131, kZeroY = 7;  // the zero points of input and result
 
 struct Case {
   OpType type;
-  int kernel;
+  int kernel;  // the number of the DSP's program, if the type has several
   struct {
     int width, height, channels;
   } input;
   int outputs, width, height;  // of the filter
   struct {
     int stride = 1, dilation = 1, groups = 1;
-    int tile = 64;
+    int tile = 64;  // how many outputs the DSP computes at a time
     int padding = 1;
   } how = {};
 };
 
 int Align(int count, int unit) { return (count + unit - 1) / unit * unit; }
 
+// A convolution with random numbers.
 class Problem {
  public:
   explicit Problem(const Case& tested) : case_(tested) {
@@ -45,6 +47,7 @@ class Problem {
     isDilated_ = tested.how.dilation > 1;
     inputs_ = isDepthwise_ ? 1 : tested.input.channels / tested.how.groups;
     zeroFilter_ = isPerChannel_ ? 0 : 120;
+    // Returns how many rows or columns the result has.
     const auto getExtent = [&](int extent, int taps) {
       if (isTransposed_) return (extent - 1) * tested.how.stride + taps - 2 * tested.how.padding;
       const int reach = (taps - 1) * tested.how.dilation + 1;
@@ -52,6 +55,7 @@ class Problem {
     };
     rows_ = getExtent(tested.input.height, tested.height);
     columns_ = getExtent(tested.input.width, tested.width);
+
     image_ = MakeBytes(2 * tested.input.height * tested.input.width * tested.input.channels);
     weights_ = MakeBytes(tested.outputs * GetTaps());
     for (int i = 0; i < tested.outputs; ++i) {
@@ -62,6 +66,7 @@ class Problem {
     }
   }
 
+  // Returns what the DSP computes.
   Outputs Run() const {
     const std::vector<Bytes> buffers = {image_, PackFilter(), ToBytes(FoldBias()),
                                         isPerChannel_ ? ToBytes(multipliers_) : Bytes(),
@@ -93,6 +98,7 @@ class Problem {
     return RunOperation(case_.type, params, buffers, sizes);
   }
 
+  // Returns what the plain kernel computes.
   Bytes Compute() {
     const auto& [width, height, channels] = case_.input;
     Tensor filter{isPerChannel_ ? Type::kInt8 : Type::kUInt8,
@@ -126,8 +132,10 @@ class Problem {
     for (uint8_t& byte : bytes) byte = random_();
     return bytes;
   }
+  // Returns the number of weights of an output.
   int GetTaps() const { return case_.height * case_.width * inputs_; }
 
+  // Sets the parameters that all convolutions have.
   template <class Params>
   void Fill(Params& params) const {
     const auto extent = [](int number) { return static_cast<uint32_t>(number); };
@@ -147,18 +155,23 @@ class Problem {
     params.reluMax = 240;
   }
 
-  bool IsConverted() const {
+  // Returns whether the DSP's program expects weights as signed numbers: 128 less than the original
+  // ones.
+  bool HasSignedWeights() const {
     return !isPerChannel_ && !isDilated_ && case_.kernel != 4 && case_.kernel != 7;
   }
   uint8_t GetWeight(int output, int row, int column, int input) const {
     const int tap = (row * case_.width + column) * inputs_ + input;
     const uint8_t weight =
         weights_[isDepthwise_ ? tap * case_.outputs + output : output * GetTaps() + tap];
-    return IsConverted() ? weight ^ 0x80 : weight;
+    return HasSignedWeights() ? weight ^ 0x80 : weight;
   }
 
+  // Returns the weights in the order of the DSP's program. The loops over output, row, column and
+  // input go from the slowest index to the fastest.
   Bytes PackFilter() const {
     Bytes packed;
+    // Appends the weights that `count` outputs, from `first` on, have for one tap.
     const auto put = [&](int first, int count, int row, int column, int input) {
       for (int i = 0; i < count; ++i) packed.push_back(GetWeight(first + i, row, column, input));
     };
@@ -205,6 +218,9 @@ class Problem {
             }
           }
         } else {
+          // Each 64 outputs have two halves. In each row, the first half has the weights 0, 1, 4,
+          // 5, 8, 9 and so on, and the second half has the others. Rows are padded to a multiple of
+          // 4 weights.
           const int row = inputs_ * width, filled = Align(row, 4);
           for (int chunk = 0; chunk < count; chunk += 64) {
             const int some = std::min(64, count - chunk);
@@ -228,6 +244,10 @@ class Problem {
     return packed;
   }
 
+  // Appends the filter of a transposed convolution for one tile: the weights, with rows and columns
+  // in reverse order, and a table. A pixel of the result is reached by some of the taps only, which
+  // depend on its phase: its row and column modulo the stride. The table has an addend for each
+  // phase and output, which corrects its sum for the zero points.
   void PackTransposedTile(int first, int count, Bytes& packed) const {
     const int height = case_.height, width = case_.width, stride = case_.how.stride;
     for (int o = first; o < first + count; ++o) {
@@ -263,20 +283,24 @@ class Problem {
     packed.insert(packed.end(), bytes.begin(), bytes.end());
   }
 
+  // Returns the biases that the DSP's program expects. They contain what the zero points contribute
+  // to the sums, unless the program subtracts these itself.
   std::vector<int32_t> FoldBias() const {
     std::vector<int32_t> folded = bias_;
     if (isTransposed_ || isDilated_ || case_.kernel == 4 || case_.kernel == 7) return folded;
     const int taps = GetTaps();
     for (int o = 0; o < case_.outputs; ++o) {
-      int sum = 0;
+      int sum = 0;  // of the weights
       for (int tap = 0; tap < taps; ++tap) {
         const uint8_t weight = weights_[o * taps + tap];
         sum += isPerChannel_ ? static_cast<int8_t>(weight) : weight;
       }
+      // These programs don't subtract the input's zero point. Instead, they subtract 128 or
+      // nothing.
       if (isPerChannel_) {
         folded[o] += sum * (128 - kZeroX);
       } else if (case_.kernel <= 3) {
-        folded[o] += sum * (128 - kZeroX) + (zeroFilter_ * kZeroX - 16384) * taps;
+        folded[o] += sum * (128 - kZeroX) + (zeroFilter_ * kZeroX - 128 * 128) * taps;
       } else {
         folded[o] += (taps * zeroFilter_ - sum) * kZeroX;
       }
@@ -293,9 +317,10 @@ class Problem {
   std::vector<float> scales_;
 };
 
+// Accepts pairs of numbers that differ by 1 at most.
 MATCHER(IsWithinAStep, "") { return std::abs(std::get<0>(arg) - std::get<1>(arg)) <= 1; }
 
-TEST(Convolutions, GiveWhatTheFilterStandsFor) {
+TEST(Convolutions, AgreeWithThePlainKernels) {
   const Case cases[] = {
       {OpType::CONV2D, 1, {7, 5, 6}, 70, 3, 3},
       {OpType::CONV2D, 1, {9, 9, 16}, 130, 1, 1, {.tile = 128, .padding = 0}},
@@ -323,13 +348,13 @@ TEST(Convolutions, GiveWhatTheFilterStandsFor) {
     Problem problem(tested);
     const Outputs outputs = problem.Run();
     ASSERT_EQ(outputs.code, 0u);
-    // Processors differ in how they round sums that lie between two steps.
+    // CPUs differ in how they round a sum that lies between two possible results.
     EXPECT_THAT(outputs.buffers[0], testing::Pointwise(IsWithinAStep(), problem.Compute()));
   }
 }
 
-TEST(Convolutions, HalvesAddUp) {
-  // Two outputs over a row of three pixels: the sum of each pair, and their difference.
+TEST(Convolutions, ComputeInHalfPrecision) {
+  // A row of three pixels and two outputs: the sums and the differences of neighbours.
   vpu::ConvParams params;
   params.input = {1, 3, 1};
   params.output = {2, 2, 1};
@@ -338,7 +363,7 @@ TEST(Convolutions, HalvesAddUp) {
   params.kernelW = 2;
   params.kernelH = 1;
   params.offsetX = 1;
-  params.flags = 8 << 2 | 1 << 9;
+  params.flags = 8 << 2 | 1 << 9;  // program 8, half precision
   params.F32_reluMax = 6;
   const std::vector<uint16_t> image = {0x3C00, 0x4000, 0x4500};           // 1, 2, 5
   const std::vector<uint16_t> filter = {0x3C00, 0x3C00, 0x3C00, 0xBC00};  // 1, 1; 1, -1
@@ -346,11 +371,12 @@ TEST(Convolutions, HalvesAddUp) {
   const Outputs outputs = RunOperation(vpu::OpType::CONV2D, params,
                                        {ToBytes(image), ToBytes(filter), ToBytes(bias)}, {8});
   EXPECT_EQ(outputs.code, 0u);
-  EXPECT_THAT(outputs.Get<uint16_t>(),
-              testing::ElementsAre(0x4300, 0x3C00, 0x4600, 0));  // 3.5, 1, 6 and 0, both cut
+  EXPECT_THAT(
+      outputs.Get<uint16_t>(),
+      testing::ElementsAre(0x4300, 0x3C00, 0x4600, 0));  // 3.5, 1, 6, 0; the last two are clamped
 }
 
-TEST(Pools, SeeWhatLiesInsideThePicture) {
+TEST(Pools, IgnoreThePartOfAWindowOutsideOfTheImage) {
   vpu::PoolParams params;
   params.input = {1, 3, 3};
   params.output = {1, 2, 2};
@@ -364,20 +390,20 @@ TEST(Pools, SeeWhatLiesInsideThePicture) {
   params.reluMax = 255;
   const Bytes image = {10, 20, 30, 40, 50, 60, 70, 80, 90};
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({50, 60, 80, 90}));
-  params.type = 1;
+  params.type = 1;  // the mean, not the maximum
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({30, 40, 60, 70}));
   params.qFlag = 1;
-  params.multiplierOut = 1 << 30;  // half of it
+  params.multiplierOut = 1 << 30;  // results are half of the means
   params.leftShift = 20;
   params.shiftOut = 20;
   params.zeroPtOutput = 0;
   params.reluMax = 29;
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({10, 15, 25, 29}));
-  // No byte has such a zero point, and no integer its distance to the bounds.
+  // No 8-bit type has such a zero point, and subtracting it from the bounds would overflow.
   params.zeroPtOutput = std::numeric_limits<int32_t>::min();
   EXPECT_NE(RunOperation(OpType::POOL2D, params, {image}, {4}).code, 0u);
   params.zeroPtOutput = 0;
-  // The whole picture, whatever the offsets say.
+  // A window that covers the whole image has no padding, whatever the offsets say.
   params.output = {1, 1, 1};
   params.stride = 1;
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {1}).buffers[0], Bytes({20}));

@@ -1,4 +1,5 @@
-// Operations on pictures of a natural size, against what they are an approximation of.
+// The vision DSP's image operations on larger images, compared with the mathematical formulas that
+// they approximate.
 
 #include <gmock/gmock.h>
 
@@ -17,13 +18,14 @@ using vpu::CvOpType;
 constexpr int kWidth = 160, kHeight = 120;
 constexpr size_t kSize = kWidth * kHeight;
 
+// Returns an image whose pixels are pixel(x, y), rounded to integers.
 template <class T, class F>
 std::vector<T> Paint(int width, int height, F&& pixel) {
-  std::vector<T> picture;
+  std::vector<T> image;
   for (int y = 0; y < height; ++y) {
-    for (int x = 0; x < width; ++x) picture.push_back(static_cast<T>(std::lround(pixel(x, y))));
+    for (int x = 0; x < width; ++x) image.push_back(static_cast<T>(std::lround(pixel(x, y))));
   }
-  return picture;
+  return image;
 }
 
 template <class T>
@@ -35,7 +37,8 @@ double GetLargestDifference(const std::vector<T>& a, const std::vector<T>& b) {
   return largest;
 }
 
-// The tables of the bilateral filter, for sigmas of colour and space.
+// Return the tables of the bilateral filter: the weights by the difference of two pixels, and by
+// their distance. `isWide` is for 16-bit images.
 Bytes GetRangeTable(bool isWide, double sigma) {
   std::vector<uint16_t> table(64);
   const double step = std::min(63 / sigma / 4.560089, 65535.0 / 65536);
@@ -66,20 +69,21 @@ Bytes GetSpaceTable(int size, double sigma) {
   return ToBytes(table);
 }
 
-// The nearest pixel stands in for those behind the border.
+// Returns the formula's result. Pixels outside of the image count as the nearest pixel of the
+// image.
 template <class T>
-std::vector<T> FilterBilaterally(const std::vector<T>& picture, int size, double colorSigma,
+std::vector<T> FilterBilaterally(const std::vector<T>& image, int size, double colorSigma,
                                  double spaceSigma) {
   const int radius = size / 2;
   return Paint<T>(kWidth, kHeight, [&](int x, int y) {
-    const double center = picture[y * kWidth + x];
+    const double center = image[y * kWidth + x];
     double sum = 0, weights = 0;
     for (int dy = -radius; dy <= radius; ++dy) {
       for (int dx = -radius; dx <= radius; ++dx) {
         const int distance = dx * dx + dy * dy;
         if (distance > radius * radius) continue;
-        const double pixel = picture[std::clamp(y + dy, 0, kHeight - 1) * kWidth +
-                                     std::clamp(x + dx, 0, kWidth - 1)];
+        const double pixel =
+            image[std::clamp(y + dy, 0, kHeight - 1) * kWidth + std::clamp(x + dx, 0, kWidth - 1)];
         const double step = pixel - center;
         const double weight = std::exp(-0.5 * step * step / colorSigma / colorSigma -
                                        0.5 * distance / spaceSigma / spaceSigma);
@@ -91,45 +95,47 @@ std::vector<T> FilterBilaterally(const std::vector<T>& picture, int size, double
   });
 }
 
+// Filters a chequered image with noise. Each pixel may differ from the formula by `tolerance`.
 template <class T>
 void CheckBilateralFilter(std::initializer_list<double> colorSigmas, double contrast,
                           double tolerance) {
   std::mt19937 random(1);
   std::normal_distribution<double> noise(0, contrast / 20);
-  const std::vector<T> picture = Paint<T>(kWidth, kHeight, [&](int x, int y) {
+  const std::vector<T> image = Paint<T>(kWidth, kHeight, [&](int x, int y) {
     const double pixel = (x / 40 + y / 40) % 2 ? 0.8 * contrast : 0.2 * contrast + y;
     return std::clamp(pixel + noise(random), 0.0, contrast);
   });
   for (const int size : {5, 9}) {
     for (const double sigma : colorSigmas) {
-      auto params = ForPicture<vpu::BilateralParams>(kWidth, kHeight);
+      auto params = ForImage<vpu::BilateralParams>(kWidth, kHeight);
       params.elemSize = sizeof(T);
       params.kernelSize = static_cast<uint8_t>(size);
-      params.borderType = 2;
+      params.borderType = kNearestBorder;
       const double spaceSigma = size / 3.0;
       const Outputs outputs = RunRecord(
           ToRecord(CvOpType::qcv_BilateralFilter, params),
-          {ToBytes(picture), GetRangeTable(sizeof(T) == 2, sigma), GetSpaceTable(size, spaceSigma)},
-          {picture.size() * sizeof(T)});
-      const std::vector<T> expected = FilterBilaterally(picture, size, sigma, spaceSigma);
+          {ToBytes(image), GetRangeTable(sizeof(T) == 2, sigma), GetSpaceTable(size, spaceSigma)},
+          {image.size() * sizeof(T)});
+      const std::vector<T> expected = FilterBilaterally(image, size, sigma, spaceSigma);
       EXPECT_THAT(GetLargestDifference(outputs.Get<T>(), expected), Le(tolerance))
           << size << " " << sigma;
     }
   }
 }
 
-TEST(CvFormulas, BilateralFilter) {
+TEST(CvFormulas, TheBilateralFilterWeighsPixelsByDifferenceAndDistance) {
   CheckBilateralFilter<uint8_t>({5, 20, 70, 200}, 255, 1);
   CheckBilateralFilter<int16_t>({100, 700, 4000}, 4000, 2);
 }
 
-// Red, green and blue; through both forms of YUV and back.
-TEST(CvFormulas, ColorsSurvive) {
+// Converts all colours with three levels of red, green and blue to both forms of YUV, planar and
+// semi-planar, and back.
+TEST(CvFormulas, ColorsSurviveTheConversionToYuvAndBack) {
   for (int color = 0; color < 27; ++color) {
     const uint8_t levels[] = {0, 117, 255};
-    Bytes picture;
+    Bytes image;
     for (int i = 0; i < 16; ++i) {
-      for (const int divisor : {1, 3, 9}) picture.push_back(levels[color / divisor % 3]);
+      for (const int divisor : {1, 3, 9}) image.push_back(levels[color / divisor % 3]);
     }
     for (const uint8_t spec : {0, 1}) {
       vpu::ColorConversionParams params{.width = 4,
@@ -145,32 +151,34 @@ TEST(CvFormulas, ColorsSurvive) {
         params.mode = mode;
         return RunRecord(ToRecord(type, params), inputs, sizes).buffers;
       };
-      const auto planar = run(CvOpType::qcv_RGB2YUV420p, 0, {picture}, {16, 4, 4});
+      const auto planar = run(CvOpType::qcv_RGB2YUV420p, 0, {image}, {16, 4, 4});
       const Bytes fromPlanar = run(CvOpType::qcv_YUV420p2RGB, 2, planar, {48})[0];
       params.pitchUV = 4;
-      const auto semiPlanar = run(CvOpType::qcv_RGB2YUV420sp, 1, {picture}, {16, 8});
+      const auto semiPlanar = run(CvOpType::qcv_RGB2YUV420sp, 1, {image}, {16, 8});
       const Bytes fromSemiPlanar = run(CvOpType::qcv_YUV420sp2RGB, 3, semiPlanar, {48})[0];
-      EXPECT_THAT(GetLargestDifference(fromPlanar, picture), Le(2)) << color;
+      EXPECT_THAT(GetLargestDifference(fromPlanar, image), Le(2)) << color;
       EXPECT_EQ(fromSemiPlanar, fromPlanar) << color;
     }
   }
 }
 
-// Two steps from dark to bright. The left one is clear above and fades towards the bottom, the
-// right one is as weak all along.
-TEST(CvFormulas, WeakEdgesNeedClearOnes) {
-  const Bytes picture = Paint<uint8_t>(kWidth, kHeight, [](int x, int y) {
+// Canny's algorithm finds edges above a high threshold, and those above a low one that continue
+// them. The left edge of this image is strong at the top and fades towards the bottom. The right
+// edge is weak everywhere, so it doesn't count.
+TEST(CvFormulas, CannyFindsWeakEdgesOnlyWhereTheyContinueStrongOnes) {
+  const Bytes image = Paint<uint8_t>(kWidth, kHeight, [](int x, int y) {
     return x < 50 ? 0 : 100 - y / 2.0 + (x < 100 ? 0 : 40);
   });
   for (const uint8_t kernel : {0, 1, 2}) {
-    const int scale = kernel == 0 ? 4 : kernel == 1 ? 48 : 640;  // of a step of 1
-    auto params = ForPicture<vpu::CannyParams>(kWidth, kHeight);
+    // The gradient of an edge of height 1.
+    const int scale = kernel == 0 ? 4 : kernel == 1 ? 48 : 640;
+    auto params = ForImage<vpu::CannyParams>(kWidth, kHeight);
     params.kernelSize = kernel;
     params.norm = 1;
     params.low_thresh = 20u * scale;
     params.high_thresh = 70u * scale;
     const Bytes edges =
-        RunRecord(ToRecord(CvOpType::qcv_Canny, params), {picture}, {kSize, kSize}).buffers[0];
+        RunRecord(ToRecord(CvOpType::qcv_Canny, params), {image}, {kSize, kSize}).buffers[0];
     for (int y = 0; y < kHeight; ++y) {
       const auto row = edges.begin() + y * kWidth;
       EXPECT_EQ(std::count(row + 45, row + 55, 255), 1) << int{kernel} << " " << y;
@@ -179,44 +187,43 @@ TEST(CvFormulas, WeakEdgesNeedClearOnes) {
   }
 }
 
-// A step from 0 to 255 has the largest slope there is next to it, and a share of that up to three
-// pixels away.
-TEST(CvFormulas, SlopesOfAStep) {
-  const Bytes picture =
-      Paint<uint8_t>(kWidth, kHeight, [](int x, int) { return x < 80 ? 0 : 255; });
+// An edge from 0 to 255 has the largest possible gradient in the pixels next to it, and a share of
+// that up to three pixels away.
+TEST(CvFormulas, CannyAndHarrisComputeTheGradientsOfAnEdge) {
+  const Bytes image = Paint<uint8_t>(kWidth, kHeight, [](int x, int) { return x < 80 ? 0 : 255; });
   const Bytes wide =
       ToBytes(Paint<int16_t>(kWidth, kHeight, [](int x, int) { return x < 80 ? -32768 : 32767; }));
   const struct {
-    uint8_t size;
-    uint32_t largest;
-    double shares[3];
+    uint8_t size;      // of the window
+    uint32_t largest;  // the gradient next to an edge of height 1
+    double shares[3];  // of the largest gradient, by the distance from the edge
   } kCases[] = {{3, 4, {1, 0, 0}}, {5, 48, {1, 1 / 3., 0}}, {7, 640, {1, 0.5, 0.1}}};
   for (const auto& tested : kCases) {
-    auto canny = ForPicture<vpu::CannyParams>(kWidth, kHeight);
+    auto canny = ForImage<vpu::CannyParams>(kWidth, kHeight);
     canny.kernelSize = static_cast<uint8_t>((tested.size - 3) / 2);
     canny.norm = 1;
     const auto countEdges = [&](uint32_t threshold) {
       canny.low_thresh = canny.high_thresh = threshold;
       const Outputs outputs =
-          RunRecord(ToRecord(CvOpType::qcv_Canny, canny), {picture}, {kSize, kSize});
+          RunRecord(ToRecord(CvOpType::qcv_Canny, canny), {image}, {kSize, kSize});
       return std::ranges::count(outputs.buffers[0], 255);
     };
     EXPECT_EQ(countEdges(255 * tested.largest - 1), kHeight) << int{tested.size};
     EXPECT_EQ(countEdges(255 * tested.largest), 0) << int{tested.size};
 
-    auto harris = ForPicture<vpu::CornerHarrisParams>(kWidth, kHeight);
+    auto harris = ForImage<vpu::CornerHarrisParams>(kWidth, kHeight);
     harris.bytesPerPelDst = 4;
     harris.blockSize = 3;
     harris.kernelSize = tested.size;
     harris.k_sqrt = 0.2f;
-    harris.borderType = 2;
+    harris.borderType = kNearestBorder;
     const auto getSquare = [&](int i) { return tested.shares[i] * tested.shares[i]; };
     const double first = (1 + getSquare(0) + getSquare(1)) / 3;
     const double second = (getSquare(0) + getSquare(1) + getSquare(2)) / 3;
     for (const uint8_t bytes : {1, 2}) {
       harris.bytesPerPelSrc = bytes;
       const auto response = RunRecord(ToRecord(CvOpType::qcv_CornerHarris, harris),
-                                      {bytes == 1 ? picture : wide}, {4 * kSize})
+                                      {bytes == 1 ? image : wide}, {4 * kSize})
                                 .Get<int32_t>();
       EXPECT_NEAR(response[kWidth + 80], -0.04 * first * first * 0x1p31, 100);
       EXPECT_NEAR(response[kWidth + 81], -0.04 * second * second * 0x1p31, 100);
@@ -224,7 +231,8 @@ TEST(CvFormulas, SlopesOfAStep) {
   }
 }
 
-TEST(CvFormulas, OpticalFlow) {
+// The second image shows the first one moved by 12.5 columns and 7.25 rows.
+TEST(CvFormulas, OpticalFlowFollowsPointsToTheSecondImage) {
   const auto getPixel = [](double x, double y) {
     return 128 + 50 * std::sin(x / 9 + y / 31) + 50 * std::cos(y / 11 - x / 40);
   };
@@ -243,14 +251,14 @@ TEST(CvFormulas, OpticalFlow) {
   }
   const size_t count = points.size() / 2;
   inputs.push_back(ToBytes(points));
-  auto params = ForPicture<vpu::OpticalFlowParams>(kWidth, kHeight);
+  auto params = ForImage<vpu::OpticalFlowParams>(kWidth, kHeight);
   params.numPoints = static_cast<int32_t>(count);
   params.winWidth = 21;
   params.winHeight = 21;
   params.minEigThreshold = 1e-4f;
   params.criteria_epsilon = 0.01f;
   params.maxIters = 30;
-  params.borderType = 3;
+  params.borderType = kMirroredBorder;
   params.numPryLevels = 3;
   const vpu::CommandRecord record = ToRecord(CvOpType::qcv_CalcOpticalFlowPyrLK, params);
   const Outputs outputs = RunRecord(record, inputs, {8 * count, count});
@@ -258,7 +266,7 @@ TEST(CvFormulas, OpticalFlow) {
   EXPECT_THAT(GetLargestDifference(outputs.Get<float>(), points), Le(0.1));
   EXPECT_EQ(outputs.buffers[1], Bytes(count, 1));
 
-  // There is nothing to follow in a plain picture.
+  // In an image of a single colour, no point can be followed.
   for (size_t i = 0; i + 1 < inputs.size(); ++i) std::ranges::fill(inputs[i], 77);
   EXPECT_EQ(RunRecord(record, inputs, {8 * count, count}).buffers[1], Bytes(count));
 }

@@ -1,4 +1,5 @@
-// Operations on pictures: small ones with numbers worked out by hand, and what damaged records do.
+// The vision DSP's image operations on small images with results that are computed by hand, and
+// with damaged records.
 
 #include <gmock/gmock.h>
 
@@ -9,6 +10,7 @@ namespace {
 
 using vpu::CvOpType;
 
+// A record with the contents of its inputs, and those that its outputs should get.
 struct Case {
   const char* name;
   vpu::CommandRecord record;
@@ -21,26 +23,27 @@ std::vector<size_t> GetSizes(const std::vector<Bytes>& buffers) {
   return sizes;
 }
 
+// An image of 3 x 3 pixels, black but for the one in the middle.
 const Bytes kDot = {0, 0, 0, 0, 255, 0, 0, 0, 0};
 
 std::vector<Case> GetFilters() {
-  auto gaussian = ForPicture<vpu::GaussianParams>(3, 3);
-  gaussian.borderType = 2;
-  auto sum = ForPicture<vpu::BoxFilterParams>(3, 2);
+  auto gaussian = ForImage<vpu::GaussianParams>(3, 3);
+  gaussian.borderType = kNearestBorder;
+  auto sum = ForImage<vpu::BoxFilterParams>(3, 2);
   sum.dstElemSize = 2;
-  sum.borderType = 3;
+  sum.borderType = kMirroredBorder;
   vpu::BoxFilterParams mean = sum;
   mean.dstElemSize = 1;
-  const auto median = ForPicture<vpu::MedianParams>(3, 2);
-  auto morphology = ForPicture<vpu::MorphologyParams>(3, 2);
+  const auto median = ForImage<vpu::MedianParams>(3, 2);
+  auto morphology = ForImage<vpu::MorphologyParams>(3, 2);
   morphology.borderValue = 4;
-  morphology.borderType = 1;
-  auto sobel = ForPicture<vpu::SobelParams>(3, 2);
+  morphology.borderType = kFixedBorder;
+  auto sobel = ForImage<vpu::SobelParams>(3, 2);
   sobel.dstElemSize = 2;
-  sobel.borderType = 2;
-  auto bilateral = ForPicture<vpu::BilateralParams>(3, 3);
+  sobel.borderType = kNearestBorder;
+  auto bilateral = ForImage<vpu::BilateralParams>(3, 3);
   bilateral.kernelSize = 5;
-  bilateral.borderType = 2;
+  bilateral.borderType = kNearestBorder;
   const Bytes alike = ToBytes(std::vector<uint16_t>(81, 1024));
   const Bytes x = {1, 2, 3, 4, 5, 60};
   return {
@@ -52,7 +55,8 @@ std::vector<Case> GetFilters() {
        ToRecord(CvOpType::qcv_GaussianBlur, gaussian),
        {kDot},
        {{16, 32, 16, 32, 64, 32, 16, 32, 16}}},
-      // Mirrored, the columns add up to 9 12 123 and 6 9 66.
+      // The border repeats the image mirrored. With it, the columns add up to 9 12 123 for the
+      // first row of the result, and to 6 9 66 for the second one.
       {"box sum",
        ToRecord(CvOpType::qcv_BoxFilter, sum),
        {x},
@@ -68,6 +72,7 @@ std::vector<Case> GetFilters() {
   };
 }
 
+// Operations that compute each pixel by itself.
 std::vector<Case> GetPixels() {
   const vpu::AbsdiffParams absdiff{
       .width = 2, .height = 2, .src0_pitch = 2, .src1_pitch = 3, .dstPitch = 2, .elemSize = 1};
@@ -77,8 +82,8 @@ std::vector<Case> GetPixels() {
       .width = 2, .height = 1, .src0_pitch = 2, .src1_pitch = 2, .dstPitch = 2, .dstKernelType = 1};
   vpu::SubtractParams narrow = subtract;
   narrow.src0_kernelType = narrow.src1_kernelType = narrow.dstKernelType = 2;
-  auto threshold = ForPicture<vpu::ThresholdParams>(3, 1);
-  threshold.cn = 0;  // this record leaves it out
+  auto threshold = ForImage<vpu::ThresholdParams>(3, 1);
+  threshold.cn = 0;  // records of this operation don't have the number of channels
   threshold.threshold = 100;
   threshold.maxValue = 255;
   threshold.thresholdType = 2;
@@ -103,36 +108,38 @@ std::vector<Case> GetPixels() {
   };
 }
 
+// Operations that look for edges, corners and motion.
 std::vector<Case> GetSlopes() {
-  auto canny = ForPicture<vpu::CannyParams>(5, 3);
+  auto canny = ForImage<vpu::CannyParams>(5, 3);
   canny.norm = 1;
   canny.low_thresh = 100;
   canny.high_thresh = 799;
   vpu::CannyParams high = canny;
   high.high_thresh = 800;
-  auto harris = ForPicture<vpu::CornerHarrisParams>(3, 3);
+  auto harris = ForImage<vpu::CornerHarrisParams>(3, 3);
   harris.bytesPerPelSrc = 1;
   harris.bytesPerPelDst = 2;
   harris.blockSize = 3;
   harris.kernelSize = 3;
   harris.k_sqrt = 0.2f;
-  harris.borderType = 2;
-  auto flow = ForPicture<vpu::OpticalFlowParams>(8, 8);
+  harris.borderType = kNearestBorder;
+  auto flow = ForImage<vpu::OpticalFlowParams>(8, 8);
   flow.numPoints = 2;
   flow.winWidth = 5;
   flow.winHeight = 4;
   flow.minEigThreshold = 1e-4f;
   flow.criteria_epsilon = 0.01f;
   flow.maxIters = 10;
-  flow.borderType = 2;
+  flow.borderType = kNearestBorder;
   flow.numPryLevels = 2;
+  // An edge, and an image with a single maximum: whole, and every second pixel of it.
   const Bytes step = {0, 0, 200, 200, 200, 0, 0, 200, 200, 200, 0, 0, 200, 200, 200};
   Bytes hill(64), foot(16);
   for (int i = 0; i < 64; ++i) hill[i] = 250 - 3 * ((i % 8 - 3) * (i % 8 - 3) + (i / 8) * (i / 8));
   for (int i = 0; i < 16; ++i) foot[i] = hill[i / 4 * 16 + i % 4 * 2];
   const Bytes points = ToBytes<float>({3.25f, 4, 100, 4});
   return {
-      // Both sides of the step are as high: 4 * 200.
+      // The gradient is 4 * 200 on both sides of the edge. Only one of them is marked.
       {"Canny",
        ToRecord(CvOpType::qcv_Canny, canny),
        {step},
@@ -141,8 +148,8 @@ std::vector<Case> GetSlopes() {
        ToRecord(CvOpType::qcv_Canny, high),
        {step},
        {Bytes(15), Bytes(15)}},
-      // In the middle both means are 12 of 144, thus (12 * 12 - 0.04 * 24 * 24) / 144 / 144 *
-      // 32767.
+      // In the middle, both means of squared gradients are 12/144. So the result is (12 * 12 - 0.04
+      // * 24 * 24) / 144 / 144 * 32767 = 191.
       {"Harris",
        ToRecord(CvOpType::qcv_CornerHarris, harris),
        {kDot},
@@ -212,7 +219,7 @@ std::vector<Case> GetTransforms() {
                              .elemSize = 1,
                              .cn = 1,
                              .interpolationType = 1,
-                             .borderType = 1,
+                             .borderType = kFixedBorder,
                              .borderValueC1 = 90};
   vpu::WarpParams nearest = warp;
   nearest.interpolationType = 0;
@@ -240,6 +247,7 @@ std::vector<Case> GetTransforms() {
   };
 }
 
+// Operations that count or add up pixels, or number connected regions.
 std::vector<Case> GetCounts() {
   const vpu::HistogramParams histogram{
       .width = 3, .height = 2, .histSize = 256, .histDims = 1, .upperBound = 256};
@@ -271,16 +279,16 @@ std::vector<Case> GetCounts() {
        ToRecord(CvOpType::qcv_Integral, integral),
        {{1, 2, 3, 4, 5, 255}},
        {ToBytes<int32_t>({0, 0, 0, 0, 0, 1, 3, 6, 0, 5, 12, 270})}},
-      // The sums of 1 2 3 4 and 5 6 7 8.
+      // The input is the integral image of 1 2 3 4 and 5 6 7 8. A cell has 2 x 2 pixels.
       {"cell sums",
        ToRecord(CvOpType::qcv_CellBasedSumExtract, cells),
        {ToBytes<int32_t>({0, 0, 0, 0, 0, 0, 1, 3, 6, 10, 0, 6, 14, 24, 36})},
        {ToBytes<int32_t>({14, 22})}},
-      {"regions by edges",
+      {"regions connected by edges",
        edges,
        {regions},
        {ToBytes<uint16_t>({0, 1, 0, 2, 3, 0, 0, 2, 3, 3, 0, 0})}},
-      {"regions by corners",
+      {"regions connected by corners, too",
        ToRecord(CvOpType::qcv_ConnectedComponent, components),
        {regions},
        {ToBytes<uint16_t>({0, 1, 0, 2, 1, 0, 0, 2, 1, 1, 0, 0})}},
@@ -295,7 +303,7 @@ std::vector<Case> GetSizeChanges() {
                                     .elemSize = 1,
                                     .cn = 1,
                                     .kernelType = 1,
-                                    .borderType = 2};
+                                    .borderType = kNearestBorder};
   const vpu::PyramidUpParams up{.srcWidth = 2,
                                 .srcHeight = 1,
                                 .srcPitch = 2,
@@ -303,7 +311,7 @@ std::vector<Case> GetSizeChanges() {
                                 .elemSize = 1,
                                 .cn = 1,
                                 .kernelType = 1,
-                                .borderType = 3};
+                                .borderType = kMirroredBorder};
   vpu::PictureResizeParams resize{.srcStride = 2,
                                   .srcWidth = 2,
                                   .srcHeight = 1,
@@ -327,13 +335,15 @@ std::vector<Case> GetSizeChanges() {
   const vpu::CommandRecord plain = ToRecord(CvOpType::qcv_UVResize, channels);
   channels.alignCorners = 1;
   return {
-      // Each corner sees the dot with the weight 4 * 4 of 256.
+      // Each pixel of the result lies on a corner of the input, and gets the dot with a weight of 4
+      // * 4 / 256.
       {"halved", ToRecord(CvOpType::qcv_PyrDown, down), {kDot}, {{16, 16, 16, 16}}},
-      // 1 6 1 and 4 4 in eighths, after a mirrored 80 and before a mirrored 0.
+      // Pixels get weights of 1/8, 6/8, 1/8 or of 4/8, 4/8 in turn. The border has 80 on the left
+      // and 0 on the right.
       {"doubled", ToRecord(CvOpType::qcv_PyrUp, up), {{0, 80}}, {{20, 40, 60, 40, 20, 40, 60, 40}}},
       resized("nearest", 0, {0, 0, 100, 100}),
       resized("linear", 1, {0, 25, 75, 100}),
-      // The weights a quarter behind a pixel are -27 225 67 -9 of 256.
+      // A quarter of a pixel behind a pixel, the weights are -27, 225, 67 and -9, divided by 256.
       resized("cubic", 2, {0, 23, 77, 111}),
       {"channels", plain, {{0, 200, 100, 0}}, {{0, 200, 50, 100, 100, 0, 100, 0}}},
       {"channels with aligned corners",
@@ -343,18 +353,19 @@ std::vector<Case> GetSizeChanges() {
   };
 }
 
+// Images of a single pixel, whose neighbours all lie outside.
 std::vector<Case> GetSinglePixels() {
-  auto gaussian = ForPicture<vpu::GaussianParams>(1, 1);
+  auto gaussian = ForImage<vpu::GaussianParams>(1, 1);
   gaussian.elemSize = 2;
   gaussian.kernelType = 1;
-  gaussian.borderType = 3;
+  gaussian.borderType = kMirroredBorder;
   const vpu::PyramidDownParams down{.srcWidth = 1,
                                     .srcHeight = 1,
                                     .srcPitch = 1,
                                     .dstPitch = 1,
                                     .elemSize = 1,
                                     .cn = 1,
-                                    .borderType = 3};
+                                    .borderType = kMirroredBorder};
   const vpu::PyramidUpParams up{.srcWidth = 1,
                                 .srcHeight = 1,
                                 .srcPitch = 1,
@@ -362,7 +373,7 @@ std::vector<Case> GetSinglePixels() {
                                 .elemSize = 1,
                                 .cn = 1,
                                 .kernelType = 1,
-                                .borderType = 3};
+                                .borderType = kMirroredBorder};
   const vpu::UvResizeParams channels{.inputN = 1,
                                      .inputH = 1,
                                      .inputW = 1,
@@ -393,7 +404,7 @@ std::vector<Case> GetCases() {
   return cases;
 }
 
-TEST(CvOperations, SmallPictures) {
+TEST(CvOperations, ComputeSmallImages) {
   for (const Case& tested : GetCases()) {
     const Outputs outputs = RunRecord(tested.record, tested.inputs, GetSizes(tested.expected));
     EXPECT_EQ(outputs.code, 0u) << tested.name;
@@ -401,8 +412,9 @@ TEST(CvOperations, SmallPictures) {
   }
 }
 
-// Whatever a record says: an answer, and nothing outside of the buffers, which a sanitizer sees.
-TEST(CvOperations, DamagedRecords) {
+// The DSP must answer a damaged record, and must not access memory outside of its buffers, which
+// sanitizers would notice.
+TEST(CvOperations, SurviveDamagedRecords) {
   for (const Case& tested : GetCases()) {
     for (size_t i = 0; i < vpu::kParameterBytes; ++i) {
       for (const uint8_t value : {0, 1, 2, 3, 7, 127, 128, 255}) {
@@ -414,24 +426,25 @@ TEST(CvOperations, DamagedRecords) {
   }
 }
 
-TEST(CvOperations, Refusals) {
-  auto params = ForPicture<vpu::GaussianParams>(3, 3);
-  params.borderType = 2;
+TEST(CvOperations, AnswerWrongRecordsWithACode) {
+  auto params = ForImage<vpu::GaussianParams>(3, 3);
+  params.borderType = kNearestBorder;
+  // Returns the code for a Gaussian whose parameters are changed by change(parameters).
   const auto run = [&](auto change) {
     vpu::GaussianParams changed = params;
     change(changed);
     return RunRecord(ToRecord(CvOpType::qcv_GaussianBlur, changed), {kDot}, {9}).code;
   };
   EXPECT_EQ(run([](auto&) {}), 0u);
-  EXPECT_EQ(run([](auto& changed) { changed.height = 4; }), 8u);
-  EXPECT_EQ(run([](auto& changed) { changed.dstPitch = 0x7FFFFFFF; }), 8u);
-  EXPECT_EQ(run([](auto& changed) { changed.kernelType = 255; }), 4u);
-  EXPECT_EQ(run([](auto& changed) { changed.borderType = 4; }), 4u);
+  EXPECT_EQ(run([](auto& changed) { changed.height = 4; }), kOutsideOfBuffer);
+  EXPECT_EQ(run([](auto& changed) { changed.dstPitch = 0x7FFFFFFF; }), kOutsideOfBuffer);
+  EXPECT_EQ(run([](auto& changed) { changed.kernelType = 255; }), kInvalidArgument);
+  EXPECT_EQ(run([](auto& changed) { changed.borderType = 4; }), kInvalidArgument);
   vpu::CommandRecord record = ToRecord(CvOpType::qcv_GaussianBlur, params);
   auto head = record.Get<vpu::CvOperation>();
   head.version = 0x200;
   record.Set(head);
-  EXPECT_EQ(RunRecord(record, {kDot}, {9}).code, 22u);
+  EXPECT_EQ(RunRecord(record, {kDot}, {9}).code, kOtherVersion);
 
   const vpu::WarpParams warp{.srcPitch = 3,
                              .srcWidth = 3,
@@ -442,7 +455,8 @@ TEST(CvOperations, Refusals) {
                              .elemSize = 1,
                              .cn = 1};
   const Bytes singular = ToBytes<float>({0.1f, 0.2f, 0, 0.3f, 0.6f, 0});
-  EXPECT_EQ(RunRecord(ToRecord(CvOpType::qcv_WarpAffine, warp), {kDot, singular}, {9}).code, 13u);
+  EXPECT_EQ(RunRecord(ToRecord(CvOpType::qcv_WarpAffine, warp), {kDot, singular}, {9}).code,
+            kSingularTransform);
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
-// The driver's library as both generations use it: t = RELU(x) between 10 and 130, y = |t - c|.
+// The stand-in for the vision DSP's driver library, which has an interface for each of two
+// generations. The tests run a network of two operations: t is x, limited to the range from 10 to
+// 130, and y = |t - c|.
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -12,10 +14,13 @@ namespace quiren::vpu::xrp {
 namespace {
 
 using host::xrp::Bytes;
+using host::xrp::kInvalidArgument, host::xrp::kMissingOperation, host::xrp::kNoVariant,
+    host::xrp::kOtherVersion, host::xrp::kOutsideOfBuffer;
 namespace soc = host::soc;
 
 constexpr uint32_t kSize = 1024;
 
+// Returns the records of the network, where x, t, c and y are the numbers of their buffers.
 std::vector<CommandRecord> MakeRecords(uint16_t x, uint16_t t, uint16_t c, uint16_t y) {
   std::vector<CommandRecord> records(2);
   records[0].opType = OpType::RELU;
@@ -27,7 +32,7 @@ std::vector<CommandRecord> MakeRecords(uint16_t x, uint16_t t, uint16_t c, uint1
                             .reluMax = 130});
   records[0].inputIndexes[0] = x;
   records[0].outputIndexes[0] = t;
-  CvOperation head = {.type = 23, .version = 0x100};
+  CvOperation head = {.type = static_cast<uint32_t>(CvOpType::qcv_Absdiff), .version = 0x100};
   const AbsdiffParams params = {sizeof params, 32, 32, 32, 32, 32, 1};
   std::memcpy(head.params, &params, sizeof params);
   records[1].opType = OpType::BUILTIN_CV_OP;
@@ -47,8 +52,9 @@ Bytes Read(const void* from, size_t count = 3) {
   return {bytes, bytes + count};
 }
 
-const Bytes kInput = {5, 50, 200}, kOutput = {90, 50, 30};
+const Bytes kInput = {5, 50, 200}, kOutput = {90, 50, 30};  // the start of x and y, if c is 100
 
+// Memory that the caller shares with the driver by a file descriptor.
 struct SharedFile {
   explicit SharedFile(size_t size) : fd(memfd_create("shared", 0)) {
     EXPECT_EQ(ftruncate(fd, size), 0);
@@ -77,6 +83,7 @@ class ThirdGenerationTest : public testing::Test {
     EXPECT_EQ(XRP_AllocateBuffer(instance, size, &buffer), 0u);
     return buffer;
   }
+  // Creates a command with the id `command`.
   void Prepare(uint64_t command, const std::vector<CommandRecord>& records, uint32_t outputSize,
                std::vector<BufferDesc> buffers = {}) {
     input = Allocate(records.size() * sizeof(CommandRecord));
@@ -87,6 +94,7 @@ class ThirdGenerationTest : public testing::Test {
     EXPECT_EQ(XRP_UseOutputBuffer(instance, command, &output), 0u);
     EXPECT_EQ(XRP_FinalizeCommand(instance, command, buffers.data(), buffers.size()), 0u);
   }
+  // Returns the code that the DSP answers.
   uint32_t Run(uint64_t command) {
     RunInfo info;
     EXPECT_EQ(XRP_RunCommand(instance, command, &info), 0u);
@@ -95,7 +103,7 @@ class ThirdGenerationTest : public testing::Test {
     EXPECT_EQ(XRP_GetDeviceStatus(instance, command, &code), 0u);
     return code;
   }
-  // Buffers 1 to 4 of the network, which has none with number 0.
+  // Returns the buffers 1 to 4 of the network: x, t, c and y. There is no buffer 0.
   std::vector<BufferDesc> MakeBuffers() {
     std::vector<BufferDesc> buffers(5);
     for (uint32_t i = 1; i < buffers.size(); ++i) {
@@ -114,7 +122,7 @@ class ThirdGenerationTest : public testing::Test {
   std::vector<BufferDesc> memory;  // of x, t, c and y
 };
 
-TEST_F(ThirdGenerationTest, RunsRecordsAsTheyAreThen) {
+TEST_F(ThirdGenerationTest, RunsRecordsWithTheirCurrentContents) {
   Prepare(7, MakeRecords(1, 2, 3, 4), sizeof(Outcome) + 8, MakeBuffers());
   EXPECT_EQ(Run(7), 0u);
   EXPECT_EQ(Read(memory[3].hostAddress), kOutput);
@@ -132,7 +140,7 @@ TEST_F(ThirdGenerationTest, RunsRecordsAsTheyAreThen) {
     EXPECT_GT(cycles, 0u);
   }
 
-  // Patched later: the constant is subtracted from itself.
+  // Change a record of the finished command, so that it subtracts c from itself.
   const uint16_t constant = 3;
   std::memcpy(static_cast<uint8_t*>(input.hostAddress) + sizeof(CommandRecord) +
                   offsetof(CommandRecord, inputIndexes),
@@ -141,7 +149,7 @@ TEST_F(ThirdGenerationTest, RunsRecordsAsTheyAreThen) {
   EXPECT_EQ(Read(memory[3].hostAddress), Bytes(3));
 }
 
-TEST_F(ThirdGenerationTest, BuffersMoveToSharedMemoryAndBack) {
+TEST_F(ThirdGenerationTest, ABufferCanGetSharedMemoryAndItsOwnMemoryBack) {
   Prepare(7, MakeRecords(1, 2, 3, 4), 4, MakeBuffers());
   SharedFile file(3 * kSize);
   Write(file.bytes + kSize, Bytes{60, 61, 62});
@@ -165,7 +173,9 @@ TEST_F(ThirdGenerationTest, BuffersMoveToSharedMemoryAndBack) {
   EXPECT_NE(XRP_ImportBuffer(instance, -1, 0, kSize, &shared), 0u);
 }
 
-TEST_F(ThirdGenerationTest, CopiedRequestsRunElsewhere) {
+// A request is what the driver hands to the DSP. Another driver may copy it, and start the command
+// itself.
+TEST_F(ThirdGenerationTest, ACopyOfARequestCanBeStartedByAnotherDriver) {
   Prepare(7, MakeRecords(1, 2, 3, 4), 4, MakeBuffers());
   PreparedRequest requests[2];
   EXPECT_NE(XRP_GetPreparedRequests(instance, 7, requests, 2), 0u);
@@ -184,7 +194,7 @@ TEST_F(ThirdGenerationTest, CopiedRequestsRunElsewhere) {
   }
 }
 
-TEST_F(ThirdGenerationTest, AnswersWhatItCanDo) {
+TEST_F(ThirdGenerationTest, TellsWhichOperationsItHasInWhichVersions) {
   std::vector<CommandRecord> question(1);
   question[0].opType = OpType::GET_ALGO_INFO;
   Prepare(0, question, sizeof(AlgorithmInfo));
@@ -202,7 +212,7 @@ TEST_F(ThirdGenerationTest, AnswersWhatItCanDo) {
     question[i].Set(OperationInfo{static_cast<uint16_t>(types[i])});
   }
   Prepare(0, question, 4);
-  EXPECT_EQ(Run(0), 21u);
+  EXPECT_EQ(Run(0), kNoVariant) << "there is no DIV";
   std::vector<uint16_t> versions;
   for (size_t i = 0; i < question.size(); ++i) {
     std::memcpy(&question[i], static_cast<uint8_t*>(input.hostAddress) + i * sizeof question[i],
@@ -212,34 +222,34 @@ TEST_F(ThirdGenerationTest, AnswersWhatItCanDo) {
   EXPECT_THAT(versions, testing::ElementsAre(0x100, 0xFFFF, 0x200));
 }
 
-TEST_F(ThirdGenerationTest, DamagedRecordsEndTheRun) {
+TEST_F(ThirdGenerationTest, ADamagedRecordEndsTheRunWithACode) {
   struct Case {
     void (*damage)(CommandRecord&);
     uint32_t code;
   };
   const Case cases[] = {
-      {[](CommandRecord& record) { record.inputIndexes[0] = 0; }, 8},
-      {[](CommandRecord& record) { record.outputIndexes[0] = 65534; }, 8},
-      {[](CommandRecord& record) { record.opType = OpType::DIV; }, 18},
+      {[](CommandRecord& record) { record.inputIndexes[0] = 0; }, kOutsideOfBuffer},
+      {[](CommandRecord& record) { record.outputIndexes[0] = 65534; }, kOutsideOfBuffer},
+      {[](CommandRecord& record) { record.opType = OpType::DIV; }, kMissingOperation},
       {[](CommandRecord& record) {
          auto params = record.Get<ReluParams>();
          params.input.h = 9;
          record.Set(params);
        },
-       8},
+       kOutsideOfBuffer},
       {[](CommandRecord& record) {
          auto params = record.Get<ReluParams>();
          params.input = {~0u, ~0u, ~0u};
          record.Set(params);
        },
-       8},
+       kOutsideOfBuffer},
       {[](CommandRecord& record) {
          auto params = record.Get<ReluParams>();
          params.tile.w = 0;
          record.Set(params);
        },
-       4},
-      {[](CommandRecord& record) { ++record.params[0]; }, 4},
+       kInvalidArgument},
+      {[](CommandRecord& record) { ++record.params[0]; }, kInvalidArgument},
   };
   const auto buffers = MakeBuffers();
   for (const Case& damaged : cases) {
@@ -249,7 +259,8 @@ TEST_F(ThirdGenerationTest, DamagedRecordsEndTheRun) {
     EXPECT_EQ(Run(7), damaged.code) << &damaged - cases;
   }
   auto records = MakeRecords(1, 2, 3, 4);
-  for (const auto& [type, version, code] : {std::tuple(21u, 0x100u, 18u), {23u, 0x200u, 22u}}) {
+  for (const auto& [type, version, code] :
+       {std::tuple(21u, 0x100u, kMissingOperation), {23u, 0x200u, kOtherVersion}}) {
     auto head = records[1].Get<CvOperation>();
     head.type = type;
     head.version = version;
@@ -259,7 +270,7 @@ TEST_F(ThirdGenerationTest, DamagedRecordsEndTheRun) {
   }
 }
 
-TEST(SecondGenerationTest, BuffersKeepTheirIdsWhereverTheyLie) {
+TEST(SecondGenerationTest, ABufferKeepsItsIdWhenItGetsOtherMemory) {
   v2::Device* device = createXrpInstanceInternal(1);
   ASSERT_EQ(device->Open(), 0u);
   const auto allocate = [&](uint32_t size) {
@@ -268,7 +279,7 @@ TEST(SecondGenerationTest, BuffersKeepTheirIdsWhereverTheyLie) {
     EXPECT_EQ(answer.status, 0u);
     return answer.buffer;
   };
-  v2::BufferDesc x = allocate(0);  // its size is open yet
+  v2::BufferDesc x = allocate(0);  // gets its memory later
   const v2::BufferDesc t = allocate(kSize), c = allocate(kSize), y = allocate(kSize);
   const v2::BufferDesc records = allocate(2 * sizeof(CommandRecord));
   Write(records.hostAddress, MakeRecords(x.id, t.id, c.id, y.id));
@@ -282,8 +293,9 @@ TEST(SecondGenerationTest, BuffersKeepTheirIdsWhereverTheyLie) {
     EXPECT_EQ(device->RunCommand(7, &info), 0u);
     return device->GetCommandResult(7);
   };
-  EXPECT_EQ(run(), 8u);  // without memory
+  EXPECT_EQ(run(), kOutsideOfBuffer) << "x has no memory yet";
 
+  // Gives x other memory.
   const auto update = [&](v2::BufferKind kind, v2::BufferDesc wanted) {
     wanted.id = x.id;
     wanted.size = kSize;
@@ -318,6 +330,7 @@ TEST(SecondGenerationTest, BuffersKeepTheirIdsWhereverTheyLie) {
   EXPECT_EQ(Read(y.hostAddress), kOutput);
   soc::Release(block.host);
 
+  // Command 0 asks what the DSP can do.
   ASSERT_EQ(device->CreateCommand(0), 0u);
   const v2::CommandBuffers question =
       device->GetCommandBuffers(sizeof(CommandRecord), sizeof(AlgorithmInfo));

@@ -9,7 +9,8 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Each buffer stands on the heap, where sanitizers see what is read or written behind its end.
+// Buffers and their device addresses. Each is an allocation of its own, so that sanitizers notice
+// if the DSP reads or writes behind its end.
 class Buffers {
  public:
   BufferEntry Add(Bytes bytes) {
@@ -46,6 +47,7 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
     if (!inputs[i].empty()) record.inputIndexes[i] = add(inputs[i]);
   }
 
+  // Prepare the command, as the driver does: the record, the answer, and the table of buffers.
   const BufferEntry records = buffers.Add(ToBytes<vpu::CommandRecord>({record}));
   const BufferEntry entries = buffers.Add(ToBytes(table));
   const BufferEntry code = buffers.Add(Bytes(sizeof(uint32_t)));
@@ -61,10 +63,11 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
                    &signals});
   const bool isDone = job->Run() == soc::Job::State::kDone;
 
+  // The record, the table and the code are the buffers behind those in the table.
   Outputs outputs;
   outputs.code = FromBytes<uint32_t>(buffers.Get(table.size() + 2))[0];
   outputs.record = FromBytes<vpu::CommandRecord>(buffers.Get(table.size()))[0];
-  if (isDone != (outputs.code == 0)) outputs.code = ~0u;
+  if (isDone != (outputs.code == 0)) outputs.code = ~0u;  // the engine contradicts itself
   for (size_t i = 0; i < outputSizes.size(); ++i) outputs.buffers.push_back(buffers.Get(i));
   return outputs;
 }

@@ -1,4 +1,5 @@
-// Runs records on the simulated DSP, as the driver's library does.
+// Runs records on the simulated vision DSP. A record describes one operation: its parameters, and
+// numbers for the buffers that it reads and writes.
 #pragma once
 
 #include <cstdint>
@@ -26,22 +27,29 @@ std::vector<T> FromBytes(const Bytes& bytes) {
   return values;
 }
 
+// The codes with which the DSP refuses a record. 0 means that the operation is done.
+inline constexpr uint32_t kInvalidArgument = 4, kOutsideOfBuffer = 8, kSingularTransform = 13,
+                          kMissingOperation = 18, kNoVariant = 21, kOtherVersion = 22;
+
+// What the DSP answers and writes.
 struct Outputs {
   uint32_t code = 0;
   std::vector<Bytes> buffers;
   vpu::CommandRecord record = {};  // as the DSP left it
 
+  // Returns buffer `i` as numbers of type T.
   template <class T>
   std::vector<T> Get(size_t i = 0) const {
     return FromBytes<T>(buffers[i]);
   }
 };
 
-// The record's slots are bound to the buffers in order; the operation writes buffers of the sizes
-// named. An input without bytes leaves its slot free.
+// Runs a record. Its input slots get `inputs` in order, apart from empty ones, whose slots stay
+// unused. Its output slots get new buffers of the sizes `outputSizes`, in bytes.
 Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
                   const std::vector<size_t>& outputSizes);
 
+// Runs an operation with these parameters, as RunRecord does.
 template <class Params>
 Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& inputs,
                      const std::vector<size_t>& outputSizes) {
@@ -52,10 +60,14 @@ Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& 
   return RunRecord(record, inputs, outputSizes);
 }
 
-// The parameters of an operation on pictures: for one channel of bytes, row by row without gaps,
-// and as large a result.
+// Values of `borderType`: the pixels outside of an image have a fixed value, that of the nearest
+// pixel, or are the image's pixels mirrored at its edge.
+inline constexpr uint8_t kFixedBorder = 1, kNearestBorder = 2, kMirroredBorder = 3;
+
+// Returns the parameters of an image operation whose input and output have one 8-bit channel, the
+// same extents, and no gaps between rows.
 template <class Params>
-Params ForPicture(int32_t width, int32_t height) {
+Params ForImage(int32_t width, int32_t height) {
   Params params;
   params.width = width;
   params.height = height;
@@ -67,7 +79,7 @@ Params ForPicture(int32_t width, int32_t height) {
   return params;
 }
 
-// The record of an operation on pictures.
+// Returns the record of an image operation.
 template <class Params>
 vpu::CommandRecord ToRecord(vpu::CvOpType type, Params params) {
   if constexpr (requires { params.structSize; }) params.structSize = sizeof params;

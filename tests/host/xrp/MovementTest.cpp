@@ -1,11 +1,15 @@
+// The vision DSP's operations that move elements without computing anything from them. In records,
+// the first extent is that of the channels, followed by columns, rows and batches.
+
 #include "tests/host/xrp/Cases.h"
 
 namespace quiren::host::xrp {
 namespace {
 
-TEST(Movement, Bytes) {
+TEST(Movement, PutsElementsInTheirNewPlaces) {
   const Factor half(std::ldexp(0.5, -20));
-  // Two pictures of one row: the first has one channel, the second two and another quantisation.
+  // Joins the channels of two inputs with one row of two pixels. The first one has one channel. The
+  // second one has two channels, and another quantisation than the result.
   vpu::ConcatParams concat{.input = {1, 2},
                            .output = {3, 2, 1, 1},
                            .numInputs = 2,
@@ -28,7 +32,7 @@ TEST(Movement, Bytes) {
                                             .blockSizeW = 2,
                                             .blockSizeH = 2,
                                             .opType = 1};
-  // One column on the left and one row below.
+  // The padding is one column on the left and one row at the bottom.
   const vpu::BatchNSpaceParams spaceToBatch{.input = {1, 3, 1, 1},
                                             .output = {1, 2, 1, 4},
                                             .inTile = kTile4,
@@ -67,7 +71,7 @@ TEST(Movement, Bytes) {
                                .strides = {-2, 1, 1, 1}};
   const vpu::SplitParams split{
       .output = {1, 1, 1}, .input = {3, 2, 1, 1}, .numOutputs = 3, .axis = 0};
-  // Channels, columns, rows become rows, channels, columns.
+  // `order` tells for each axis of the result which one of the input it is.
   const vpu::TransposeParams transpose{.input = {2, 3, 1, 1},
                                        .output = {3, 1, 2, 1},
                                        .tile = kTile4,
@@ -111,16 +115,18 @@ TEST(Movement, Bytes) {
        {5, 6, 1, 2}},
       {"fill", RunOperation(OpType::FILL, fill, {{}, {7, 8}}, {6}), {7, 8, 7, 8, 7, 8}},
   });
-  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({3, 0})}, {4}).code, 4u);
+  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({3, 0})}, {4}).code,
+            kInvalidArgument);
   gather.batch = 0;
-  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({2, 0})}, {4}).code, 4u);
+  EXPECT_EQ(RunOperation(OpType::GATHER, gather, {x, ToBytes<int32_t>({2, 0})}, {4}).code,
+            kInvalidArgument);
   concat.input[1] = 3;
-  EXPECT_EQ(RunOperation(OpType::CONCAT, concat, {{1, 2}, x}, {6}).code, 4u);
+  EXPECT_EQ(RunOperation(OpType::CONCAT, concat, {{1, 2}, x}, {6}).code, kInvalidArgument);
 
-  // Records that reach beyond their input, or leave something of it.
+  // These records would read outside of their input, or use only a part of it.
   const auto refuses = [&]<class Params>(OpType type, Params params, auto change) {
     change(params);
-    return RunOperation(type, params, {x}, {16, 16, 16}).code == 4;
+    return RunOperation(type, params, {x}, {16, 16, 16}).code == kInvalidArgument;
   };
   EXPECT_TRUE(refuses(OpType::STRIDESLICE, slice, [](auto& p) { p.begins[0] = 1; }));
   EXPECT_TRUE(refuses(OpType::STRIDESLICE, slice, [](auto& p) { p.begins[0] = -1; }));

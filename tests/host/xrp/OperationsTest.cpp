@@ -1,4 +1,5 @@
-// Operations that have no filter: one case each, with numbers worked out by hand.
+// The vision DSP's operations without a filter, on small tensors with results that are computed by
+// hand. Comments give the numbers that the stored elements stand for.
 
 #include "examples/plugin/subtract_product.h"
 #include "tests/host/xrp/Cases.h"
@@ -6,7 +7,7 @@
 namespace quiren::host::xrp {
 namespace {
 
-TEST(Activations, Bytes) {
+TEST(Activations, ComputeIn8Bits) {
   const Factor eighth(0.125 * (1 << 27));
   const vpu::LogisticParams logistic{.input = {5, 1, 1},
                                      .tile = kTile,
@@ -21,7 +22,7 @@ TEST(Activations, Bytes) {
                              .zeroPtOutput = 128,
                              .input_multiplier = eighth.multiplier,
                              .input_left_shift = eighth.GetLeftShift()};
-  // Input steps of 1/16, output steps of 1/32.
+  // For the hard swish, the input has a scale of 1/16, and the output has one of 1/32.
   const Factor reluish(32768.0 / 384 / 16), output(32.0 / 16 / 128);
   vpu::HardSwishParams hardSwish{.input = {5, 1, 1},
                                  .output = {5, 1, 1},
@@ -45,18 +46,18 @@ TEST(Activations, Bytes) {
                              .elemSize = 1};
   const Bytes x = {0, 120, 128, 136, 255};
   Expect({
-      // 256 / (1 + e^x) at 16, 1, 0, -1, -15.875
+      // 256 / (1 + e^-x) for x = -16, -1, 0, 1, 15.875
       {"logistic", RunOperation(OpType::LOGISTIC, logistic, {x}, {5}), {0, 69, 128, 187, 255}},
-      // 128 tanh at -16, -1, 0, 1, 15.875
+      // 128 + 128 tanh(x) for the same x
       {"tanh", RunOperation(OpType::TANH, tanh, {x}, {5}), {0, 31, 128, 225, 255}},
-      // x (x + 3) / 6 at -8, -0.5, 0, 0.5, then x
+      // 0 below -3, x (x + 3) / 6 for x = -0.5, 0, 0.5, and x above 3
       {"hard swish", RunOperation(OpType::HARDSWISH, hardSwish, {x}, {5}), {20, 13, 20, 29, 255}},
-      // 1, e^0.5 and e of their sum, which is 5.367
+      // 1, e^0.5 and e, divided by their sum 5.367 and multiplied by 256
       {"softmax", RunOperation(OpType::SOFTMAX, softmax, {{10, 11, 12}}, {3}), {48, 79, 130}},
   });
 }
 
-TEST(Activations, PRelu) {
+TEST(Activations, PReluMultipliesNegativeNumbersByASlope) {
   const Factor above(1.5), below(0.25);
   vpu::PReluParams params{.input = {2, 2, 1},
                           .tile = kTile,
@@ -70,16 +71,17 @@ TEST(Activations, PRelu) {
                           .posOutShift = static_cast<int8_t>(above.GetLeftShift()),
                           .negOutShift = static_cast<int8_t>(below.GetRightShift()),
                           .elementCount = 2};
-  const std::vector<Bytes> operands = {{10, 14, 6, 6}, {7, 3}};  // 0 4 -4 -4; 2 -2
+  const std::vector<Bytes> operands = {{10, 14, 6, 6}, {7, 3}};  // 0, 4, -4, -4 and slopes of 2, -2
   Expect({{"factor", RunOperation(OpType::PRELU, params, operands, {4}), {100, 106, 98, 102}}});
   params.posOutMultiplier = 0;
   params.posOutShift = 0;
   Expect({{"no factor", RunOperation(OpType::PRELU, params, operands, {4}), {100, 104, 98, 102}}});
   params.elementCount = 3;
-  EXPECT_EQ(RunOperation(OpType::PRELU, params, {{1, 2, 3, 4}, {1, 2, 3}}, {4}).code, 4u);
+  EXPECT_EQ(RunOperation(OpType::PRELU, params, {{1, 2, 3, 4}, {1, 2, 3}}, {4}).code,
+            kInvalidArgument);
 }
 
-TEST(Activations, Roots) {
+TEST(Activations, ComputeRootsAndTheirReciprocals) {
   const vpu::TensorArithmeticParams halves{.input = {3, 1, 1},
                                            .output = {3, 1, 1},
                                            .outpTile = kTile,
@@ -94,7 +96,7 @@ TEST(Activations, Roots) {
                                          .elemSize = 1,
                                          .zeroPtInput = 10,
                                          .zeroPtOutput = 100};
-  const Bytes x = ToBytes<uint16_t>({0, 0xBC00, 0x4400});  // 0 -1 4
+  const Bytes x = ToBytes<uint16_t>({0, 0xBC00, 0x4400});  // 0, -1, 4
   const auto run = [&](OpType type, int code, double factor, const Bytes& input) {
     const Factor out(factor);
     bytes.type = code;
@@ -109,7 +111,7 @@ TEST(Activations, Roots) {
        ToBytes<uint16_t>({0, 0, 0x4000})},
       {"halves, reciprocal", RunOperation(OpType::RSQRT, halves, {x}, {6}),
        ToBytes<uint16_t>({0x7BFF, 0x7BFF, 0x3800})},
-      // -1 0 4 16, doubled roots and eighths
+      // -1, 0, 4, 16; the output has a scale of 1/2 for roots and of 1/8 for reciprocals
       {"UInt8", run(OpType::XFL_SQRT_QUANT, 3, 2, {9, 10, 14, 26}), {100, 100, 104, 108}},
       {"UInt8, reciprocal",
        run(OpType::XFL_RSQRT_QUANT, 2, 8, {9, 10, 14, 26}),
@@ -119,11 +121,12 @@ TEST(Activations, Roots) {
        run(OpType::XFL_RSQRT_QUANT, 4, 8, {138, 10, 14, 26}),
        {127, 127, 104, 102}},
   });
-  EXPECT_EQ(run(OpType::XFL_SQRT_QUANT, 2, 2, {1, 2, 3, 4}).code, 4u);
+  EXPECT_EQ(run(OpType::XFL_SQRT_QUANT, 2, 2, {1, 2, 3, 4}).code, kInvalidArgument);
 }
 
-TEST(Elementwise, Bytes) {
-  // [2 columns, 3 channels] and [3 channels]; steps of 0.5 and 0.25 into those of 1.
+TEST(Elementwise, ComputesIn8BitsWithABroadcastOperand) {
+  // a has 2 columns of 3 channels, b has one column. Their scales are 0.5 and 0.25 times that of
+  // the result.
   vpu::ElementwiseParams params{.inputA = {3, 2, 1},
                                 .inputB = {3, 1, 1},
                                 .output = {3, 2, 1},
@@ -134,6 +137,8 @@ TEST(Elementwise, Bytes) {
                                 .elemSize = 1,
                                 .maxVal = 255};
   const Factor half(0.5), quarter(0.25), out(std::ldexp(1, -20)), product(0.125), quotient(2);
+  // These return functions that set the parameters for a type of operation: one for sums,
+  // differences and extremes, the other one for products and quotients.
   const auto sum = [&](uint8_t type) {
     return [&, type](vpu::ElementwiseParams& changed) {
       const int sign = type <= 3 ? -1 : 1;
@@ -161,7 +166,8 @@ TEST(Elementwise, Bytes) {
       changed.minVal = 100;
     };
   };
-  const Bytes a = {10, 12, 14, 110, 112, 8}, b = {20, 24, 40};  // 0 1 2 50 51 -1; 0 1 5
+  // In the scale of the result, a is 0, 1, 2, 50, 51, -1, and b is 0, 1, 5.
+  const Bytes a = {10, 12, 14, 110, 112, 8}, b = {20, 24, 40};
   const auto run = [&](auto change) {
     return RunChanged(OpType::ELEWISE, params, change, {a, b}, 6);
   };
@@ -170,16 +176,16 @@ TEST(Elementwise, Bytes) {
       {"difference", run(sum(3)), {100, 100, 97, 150, 150, 94}},
       {"maximum", run(sum(4)), {100, 101, 105, 150, 151, 105}},
       {"minimum", run(sum(5)), {100, 101, 102, 100, 101, 99}},
-      // 0 2 4 100 102 -2 by 0 4 20, an eighth of it, and not below zero
+      // 0, 2, 4, 100, 102, -2 times 0, 4, 20, divided by 8; negative numbers become 0
       {"product", run(scaled(0, product, product.GetRightShift())), {100, 101, 110, 100, 151, 100}},
-      // the same divided, and doubled; 0 / 0 is the highest number there is
+      // The same numbers divided, times 2. Divisions by 0 give the largest result.
       {"quotient",
        run(scaled(2, quotient, quotient.GetLeftShift())),
        {255, 101, 100, 255, 151, 100}},
   });
 }
 
-TEST(Elementwise, Squares) {
+TEST(Elementwise, SquaresNumbers) {
   const Factor half(0.5);
   const vpu::ElementwiseParams bytes{.inputA = {3, 1, 1},
                                      .inputB = {3, 1, 1},
@@ -209,7 +215,7 @@ TEST(Elementwise, Squares) {
   });
 }
 
-TEST(Elementwise, Select) {
+TEST(Elementwise, SelectsBetweenOperandsWithDifferentScales) {
   const Factor half(0.5), quarter(0.25), out(std::ldexp(1, -20));
   const vpu::SelectParams params{.input = {3, 1, 1},
                                  .tile = kTile,
@@ -228,7 +234,7 @@ TEST(Elementwise, Select) {
   Expect({{"select", RunOperation(OpType::SELECT, params, operands, {3}), {102, 103, 97}}});
 }
 
-TEST(Elementwise, Halves) {
+TEST(Elementwise, ComputesInHalfPrecision) {
   vpu::ElementwiseParams params{.inputA = {2, 1, 1},
                                 .inputB = {1, 1, 1},
                                 .output = {2, 1, 1},
@@ -239,7 +245,8 @@ TEST(Elementwise, Halves) {
                                 .elemSize = 2,
                                 .minFloatVal = 0,
                                 .maxFloatVal = 6};
-  const Bytes a = ToBytes<uint16_t>({0x3C00, 0xC000}), b = ToBytes<uint16_t>({0x4200});  // 1 -2; 3
+  // a is 1, -2, and b is 3.
+  const Bytes a = ToBytes<uint16_t>({0x3C00, 0xC000}), b = ToBytes<uint16_t>({0x4200});
   const auto run = [&](uint8_t type) {
     return RunChanged(
         OpType::ELEWISE, params, [&](auto& changed) { changed.type = type; }, {a, b}, 4);
@@ -251,7 +258,7 @@ TEST(Elementwise, Halves) {
   });
 }
 
-TEST(Elementwise, Comparisons) {
+TEST(Elementwise, ComparesOperandsWithDifferentScales) {
   const Factor half(0.5), quarter(0.25);
   vpu::CompareParams params{.eleSize = 1,
                             .inp = {{1, 3, 1, 1}, {1, 1, 1, 1}},
@@ -268,7 +275,7 @@ TEST(Elementwise, Comparisons) {
   const auto run = [&](uint8_t type) {
     return RunChanged(
         OpType::ELTCOMPARE, params, [&](auto& changed) { changed.eltOpType = type; },
-        {{11, 12, 13}, {24}}, 3);  // 0.5 1 1.5; 1
+        {{11, 12, 13}, {24}}, 3);  // 0.5, 1, 1.5 compared with 1
   };
   Expect({{">", run(0), {0, 0, 1}},
           {">=", run(3), {0, 1, 1}},
@@ -285,9 +292,9 @@ TEST(Elementwise, Comparisons) {
   Expect({{"Int32", RunOperation(OpType::ELTCOMPARE, params, wide, {3}), {1, 0, 0}}});
 }
 
-TEST(Reductions, Bytes) {
+TEST(Reductions, ComputeIn8Bits) {
   const Factor half(std::ldexp(0.5, -20));
-  // Over the columns of two rows with two channels.
+  // The mean over the columns of a tensor with two rows, columns and channels.
   vpu::MeanParams mean{.input = {2, 2, 2, 1},
                        .output = {2, 1, 2, 1},
                        .inTile = {1, 1, 1, 1},
@@ -302,13 +309,13 @@ TEST(Reductions, Bytes) {
       .input = {2, 3, 1, 1}, .output = {2, 1, 1, 1}, .tile = {1, 1, 1, 1}, .config = 1, .type = 1};
   const Bytes x = {4, 8, 8, 16, 24, 14, 4, 14};
   Expect({
-      // 2 and 8, 10 and 10
+      // 2 and 8 in the first row, 10 and 10 in the second one
       {"mean", RunOperation(OpType::MEAN, mean, {x}, {4}), {102, 108, 110, 110}},
       {"scaled mean",
        RunChanged(
            OpType::MEAN, mean, [](auto& changed) { changed.qFlag = 1; }, {x}, 4),
        {101, 104, 105, 105}},
-      // 3 and 4 in the first channel, nothing in the second
+      // 3 and 4 in the first channel, 0 and 0 in the second one
       {"L2 norm", RunOperation(OpType::L2NORM, l2, {{13, 10, 14, 10}}, {4}), {205, 128, 230, 128}},
       {"greatest", RunOperation(OpType::ARGMINMAX4D, arg, {{1, 9, 5, 9, 5, 2}}, {8}),
        ToBytes<int32_t>({1, 0})},
@@ -324,7 +331,7 @@ TEST(Reductions, Bytes) {
   });
 }
 
-TEST(Reductions, Extremes) {
+TEST(Reductions, FindExtremesOverOneOrTwoAxes) {
   const vpu::ReduceParams reduce{.input = {2, 2, 2, 1},
                                  .output = {2, 1, 2, 1},
                                  .tile = kTile4,
@@ -346,23 +353,23 @@ TEST(Reductions, Extremes) {
       {"any", run(3, {0, 0, 7, 0, 0, 0, 1, 1}), {1, 0, 1, 1}},
       {"two axes", RunChanged(OpType::REDUCE, reduce, overChannelsAndRows, {x}, 2), {8, 9}},
   });
-  EXPECT_EQ(run(4, x).code, 4u);
+  EXPECT_EQ(run(4, x).code, kInvalidArgument);
   const auto byRows = [](auto& changed) { changed.axis = {.h = 1}; };
-  EXPECT_EQ(RunChanged(OpType::REDUCE, reduce, byRows, {x}, 4).code, 4u);
+  EXPECT_EQ(RunChanged(OpType::REDUCE, reduce, byRows, {x}, 4).code, kInvalidArgument);
 }
 
-TEST(Reductions, TopK) {
+TEST(Reductions, TopKOrdersEqualNumbersByTheirIndex) {
   vpu::TopKParams params{.input = {4, 2, 1}, .tile = kTile, .batch = 1, .numLargestVal = 3};
   const Bytes x = {5, 9, 9, 1, 3, 3, 2, 3};
   const Outputs outputs = RunOperation(OpType::TOPKV2, params, {x}, {6, 24});
   EXPECT_EQ(outputs.buffers[0], Bytes({9, 9, 5, 3, 3, 3}));
   EXPECT_THAT(outputs.Get<int32_t>(1), testing::ElementsAre(1, 2, 0, 0, 1, 3));
   params.numLargestVal = 5;
-  EXPECT_EQ(RunOperation(OpType::TOPKV2, params, {x}, {10, 40}).code, 4u);
+  EXPECT_EQ(RunOperation(OpType::TOPKV2, params, {x}, {10, 40}).code, kInvalidArgument);
 }
 
-TEST(Norms, Halves) {
-  const Bytes x = ToBytes<uint16_t>({0x3C00, 0x4200, 0x4200, 0x4200});  // 1 3, 3 3
+TEST(Norms, ComputeInHalfPrecision) {
+  const Bytes x = ToBytes<uint16_t>({0x3C00, 0x4200, 0x4200, 0x4200});  // pixels 1, 3 and 3, 3
   const Bytes gammas = ToBytes<uint16_t>({0x4000, 0x3C00}), betas = ToBytes<uint16_t>({0, 0x3C00});
   const vpu::InstanceNormParams instance{
       .input = {2, 2, 1}, .tile = kTile, .batch = 1, .elemSize = 2, .perChannel = 1, .epsilon = 3};
@@ -373,16 +380,19 @@ TEST(Norms, Halves) {
                                    .beginNormAxis = -1,
                                    .beginParamsAxis = -1};
   Expect({
-      // -1 and 1 with variance 1, by 2 / 2; the second channel is all the same
+      // The first channel is -1 and 1 without its mean, times a gamma of 2, divided by
+      // sqrt(variance 1 + epsilon 3). The second channel has equal numbers, so the result is its
+      // beta.
       {"instance", RunOperation(OpType::INSTANCENORM, instance, {x, gammas, betas}, {8}),
        ToBytes<uint16_t>({0xBC00, 0x3C00, 0x3C00, 0x3C00})},
-      // -1 by 2, 1 by 1 and plus 1; the second column gives the betas
+      // The first pixel is -1 and 1 without its mean: -1 * 2 + 0 and 1 * 1 + 1. The second one has
+      // equal numbers, so the results are the betas.
       {"layer", RunOperation(OpType::LAYERNORM, layer, {x, gammas, betas}, {8}),
        ToBytes<uint16_t>({0xC000, 0x4000, 0, 0x3C00})},
   });
 }
 
-TEST(Conversions, AllTypes) {
+TEST(Conversions, ConvertBetweenAllTypes) {
   const Factor half(std::ldexp(0.5, -20));
   const vpu::RequantParams requant{.input = {4, 1, 1},
                                    .tile = kTile,
@@ -397,7 +407,7 @@ TEST(Conversions, AllTypes) {
   const vpu::TypeConvertParams convert{.input = {3, 1, 1}, .outDataType = 4, .batch = 1};
   vpu::CastParams cast{.input = {3, 1, 1}, .inDataType = 3, .batch = 1};
   Expect({
-      // 0, 0.5, 1.5 and 20
+      // 0, 0.5, 1.5 and 20, rounded and limited to 10
       {"requantize",
        RunOperation(OpType::REQUANT, requant, {{10, 11, 13, 50}}, {4}),
        {100, 100, 102, 110}},
@@ -413,8 +423,9 @@ TEST(Conversions, AllTypes) {
   });
 }
 
+// A record names the operation of a plug-in by a hash of its name and vendor. The example computes
 // x - w * y.
-TEST(Custom, SampleIsFoundByItsHash) {
+TEST(Custom, ThePlugInOperationOfTheExampleIsFoundByItsHash) {
   uint32_t hash = 5381;
   for (uint8_t c : std::string(SUBTRACT_PRODUCT_NAME SUBTRACT_PRODUCT_VENDOR)) hash = hash * 33 + c;
   SubtractProductParams params = {
@@ -431,16 +442,16 @@ TEST(Custom, SampleIsFoundByItsHash) {
                                      ToBytes<float>({4, 5, 6})};
   Expect({{"floats", run(floats), ToBytes<float>({-7, -0.5, 9})}});
 
-  // 5 50 -5, 1 2 4, 2 -10 20; 3 70 -85
+  // x is 5, 50, -5, w is 1, 2, 4, and y is 2, -10, 20. The results are 3, 70, -85.
   const std::vector<Bytes> bytes = {{20, 110, 0}, {4, 8, 16}, {21, 15, 30}};
   params.type = SUBTRACT_PRODUCT_UINT8;
   Expect({{"UInt8", run(bytes), {106, 240, 0}}});
   params.type = SUBTRACT_PRODUCT_INT8;
   Expect({{"Int8", run(bytes), {106, 127, 186}}});
   params.tile = 0;
-  EXPECT_EQ(run(bytes).code, 4u);
+  EXPECT_EQ(run(bytes).code, kInvalidArgument);
   ++hash;
-  EXPECT_EQ(run(bytes).code, 21u);
+  EXPECT_EQ(run(bytes).code, kNoVariant);
 }
 
 }  // namespace

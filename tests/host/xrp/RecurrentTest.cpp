@@ -1,4 +1,5 @@
-// Cells with random numbers, against their formulas in double precision.
+// The vision DSP's quantised LSTM cells with random numbers, compared with their formulas in double
+// precision.
 
 #include <random>
 
@@ -11,11 +12,12 @@ double Sigmoid(double x) { return 1 / (1 + std::exp(-x)); }
 
 constexpr int kInputs = 5, kUnits = 4, kBatch = 2;
 
-// Random numbers for each slot, as they are and as the DSP gets them.
+// Random numbers for each input slot of a record, as doubles and in the form that the DSP gets.
 class Operands {
  public:
   explicit Operands(size_t count) : numbers(count), buffers(count) {}
 
+  // Fills a slot with integers of type T from `low` to `high`.
   template <class T>
   void Fill(size_t slot, size_t count, int low, int high) {
     std::vector<T> stored(count);
@@ -24,7 +26,8 @@ class Operands {
     buffers[slot] = ToBytes(stored);
   }
 
-  // One row of each slot, less their zero points, multiplied.
+  // Returns the dot product of a row of slot `a` and a row of slot `b`, after their zero points are
+  // subtracted. Rows have `count` numbers.
   double Dot(size_t a, size_t rowA, int zeroA, size_t b, size_t rowB, int zeroB, size_t count) {
     double sum = 0;
     for (size_t i = 0; i < count; ++i) {
@@ -40,6 +43,7 @@ class Operands {
   std::mt19937 random_{1};
 };
 
+// Compares an output with unrounded numbers.
 template <class T>
 void ExpectNear(const Outputs& outputs, size_t slot, const std::vector<double>& expected) {
   ASSERT_EQ(outputs.code, 0u);
@@ -48,7 +52,9 @@ void ExpectNear(const Outputs& outputs, size_t slot, const std::vector<double>& 
   EXPECT_THAT(numbers, testing::Pointwise(testing::DoubleNear(0.51), expected));
 }
 
-TEST(Recurrent, Quantized16BitLstm) {
+TEST(Recurrent, Quantized16BitLstmFollowsItsFormula) {
+  // The slots: 0 input, 1 to 4 weights for it, 5 to 8 weights for the previous output, 9 to 12
+  // biases, 13 cell state, 14 previous output. Gates are in the order input, forget, cell, output.
   Operands operands(15);
   operands.Fill<uint8_t>(0, kBatch * kInputs, 0, 255);
   for (int gate = 0; gate < 4; ++gate) {
@@ -58,7 +64,7 @@ TEST(Recurrent, Quantized16BitLstm) {
   }
   operands.Fill<int16_t>(13, kBatch * kUnits, -4000, 4000);
   operands.Fill<uint8_t>(14, kBatch * kUnits, 0, 255);
-  const Factor factor(0.3);  // of biases in steps of 0.3 / 4096
+  const Factor factor(0.3);  // biases have a scale of 0.3 / 4096
   vpu::LstmParams params{.input = {kInputs, 1, 1, kBatch},
                          .output = {kUnits, 1, 1, kBatch},
                          .tile = kTile4,
@@ -85,12 +91,16 @@ TEST(Recurrent, Quantized16BitLstm) {
   ExpectNear<int16_t>(run(), 0, cells);
   ExpectNear<uint8_t>(run(), 1, results);
   params.output.d = 1 << 20;
-  EXPECT_EQ(run().code, 8u);
+  EXPECT_EQ(run().code, kOutsideOfBuffer);
 }
 
+// The optional parts of an LSTM.
 struct Variant {
   const char* name;
-  bool isCoupled, hasPeepholes, isNormalised, isProjected;
+  bool isCoupled;     // the input gate is 1 - the forget gate
+  bool hasPeepholes;  // gates also read the cell state
+  bool isNormalised;  // the sums of a gate are normalised
+  bool isProjected;   // a matrix maps the units to fewer outputs
 };
 
 class FullyQuantizedLstm : public testing::TestWithParam<Variant> {};
@@ -101,6 +111,10 @@ TEST_P(FullyQuantizedLstm, FollowsItsFormula) {
   constexpr int kInputZero = 3, kStateZero = -7, kHiddenZero = 11, kCellShift = -11;
   constexpr double kInput = 0.7, kRecurrent = 0.4, kPeephole = 0.05, kNorm = 1.0 / 20000;
   constexpr double kHiddenStep = 1.0 / 100, kProjection = 0.004;
+  // The slots: 0 input, 1 to 4 weights for it, 5 to 8 weights for the previous output, 9 to 11
+  // weights for the cell state, 12 to 15 biases, 16 and 17 weights and biases of the projection, 18
+  // previous output, 19 cell state, 20 to 23 weights of the normalisation. Gates are in the order
+  // input, forget, cell, output.
   Operands operands(24);
   operands.Fill<int8_t>(0, kBatch * kInputs, -128, 127);
   operands.Fill<int8_t>(18, kBatch * outputs, -128, 127);
@@ -127,7 +141,8 @@ TEST_P(FullyQuantizedLstm, FollowsItsFormula) {
                               .usePeephole = uint8_t(variant.hasPeepholes ? 7 : 0),
                               .useLayerNorm = uint8_t(variant.isNormalised ? 15 : 0),
                               .useProjection = variant.isProjected};
-  // Each gate has factors of its own: those above, divided by its number.
+  // Each gate has its own factors: those above, divided by 1 for the first gate, 2 for the second,
+  // and so on.
 #define SET(name, factor)                              \
   params.name##Multiplier = Factor(factor).multiplier; \
   params.name##Shift = Factor(factor).GetLeftShift()
@@ -156,8 +171,10 @@ TEST_P(FullyQuantizedLstm, FollowsItsFormula) {
     params.quantizedProjectionClip = 90;
   }
 
+  // Compute the formula.
   std::vector<double> cells, results;
   for (int batch = 0; batch < kBatch; ++batch) {
+    // Returns the sums of a gate for all units, before its sigmoid or tanh.
     const auto getGate = [&](int gate, const std::vector<double>& cell) {
       const double part = 1.0 / (gate + 1);
       std::vector<double> sums;

@@ -1,9 +1,11 @@
+// The vision DSP's operations that resize images, or regions of them.
+
 #include "tests/host/xrp/Cases.h"
 
 namespace quiren::host::xrp {
 namespace {
 
-// What both records with scales have.
+// Returns the parameters for a resize with nearest or bilinear sampling.
 template <class Params>
 Params MakeParams(const vpu::Dims4& input, const vpu::Dims4& output) {
   Params params;
@@ -17,7 +19,8 @@ Params MakeParams(const vpu::Dims4& input, const vpu::Dims4& output) {
 
 constexpr auto kHalfPixelCenters = [](auto& changed) { changed.halfPixelCenters = 1; };
 
-TEST(Resizing, Nearest) {
+// Comments give the column of the input where each pixel of the result lies.
+TEST(Resizing, NearestTakesASinglePixel) {
   const auto params = MakeParams<vpu::NearestParams>({1, 3, 1, 1}, {1, 5, 1, 1});
   const auto run = [&](auto change) {
     return RunChanged(OpType::RESZNEARV2, params, change, {{10, 20, 30}}, 5);
@@ -38,8 +41,8 @@ TEST(Resizing, Nearest) {
   Expect({{"one pixel", RunOperation(OpType::RESZNEARV2, onePixel, {{7}}, {3}), {7, 7, 7}}});
 }
 
-TEST(Resizing, Bilinear) {
-  // Two rows become one, two columns four.
+TEST(Resizing, BilinearInterpolatesAndCanRequantise) {
+  // Two rows become one, and two columns become four.
   const auto params = MakeParams<vpu::BilinearParams>({1, 2, 2, 1}, {1, 4, 1, 1});
   vpu::FirstResizeParams first{.outputTileHeight = 1,
                                .inputN = 1,
@@ -72,15 +75,16 @@ TEST(Resizing, Bilinear) {
        RunChanged(OpType::RESZBILINR, first, requantise, {x}, 4),
        {95, 120, 140, 140}},
       {"plain", run([](auto&) {}), {0, 50, 100, 100}},
-      {"half pixels", run(kHalfPixelCenters), {10, 35, 85, 110}},  // between the rows
+      {"half pixels", run(kHalfPixelCenters), {10, 35, 85, 110}},  // the mean of both rows
       {"corners", run(alignCorners), {0, 33, 67, 100}},
       {"requantised", run(requantise), {95, 120, 140, 140}},
   });
-  EXPECT_EQ(run([](auto& changed) { changed.fscaleW = -1; }).code, 4u);
-  EXPECT_EQ(run([](auto& changed) { changed.fscaleH = INFINITY; }).code, 4u);
+  EXPECT_EQ(run([](auto& changed) { changed.fscaleW = -1; }).code, kInvalidArgument);
+  EXPECT_EQ(run([](auto& changed) { changed.fscaleH = INFINITY; }).code, kInvalidArgument);
 }
 
-TEST(Resizing, Regions) {
+// RoiAlign resizes regions of images. Each pixel of its result is the mean of several samples.
+TEST(Resizing, RoiAlignResizesRegionsOfSeveralImages) {
   const Factor factor(1.0 / 256);
   vpu::RoiAlignParams params{.input = {1, 4, 4},
                              .output = {1, 2, 1, 2},
@@ -93,23 +97,25 @@ TEST(Resizing, Regions) {
                              .multiplierShift = factor.GetLeftShift(),
                              .zeroPointOut = 5,
                              .elemSize = 1};
-  // Ten more with each column, 40 with each row; the second picture is a bit lighter.
-  Bytes pictures(32);
-  for (int i = 0; i < 32; ++i) pictures[i] = static_cast<uint8_t>(i % 16 * 10 + i / 16);
-  // Columns 1 to 3 and rows 0 to 2 of both.
+  // Pixels increase by 10 with each column and by 40 with each row. Those of the second image are
+  // larger by 1.
+  Bytes images(32);
+  for (int i = 0; i < 32; ++i) images[i] = static_cast<uint8_t>(i % 16 * 10 + i / 16);
+  // Both boxes reach from column 1 to 3 and from row 0 to 2. They are given in units of 1/8 pixel
+  // of an image that is 8 times as wide and 4 times as high.
   const Bytes boxes = ToBytes<uint16_t>({64, 0, 192, 64, 64, 0, 192, 64});
   const auto run = [&](int samples, int batch) {
     params.sampling_ratioX = params.sampling_ratioY = samples;
-    return RunOperation(OpType::ROIALIGNV2, params, {pictures, boxes, ToBytes<int32_t>({batch, 0})},
+    return RunOperation(OpType::ROIALIGNV2, params, {images, boxes, ToBytes<int32_t>({batch, 0})},
                         {4});
   };
   Expect({
-      {"a sample for each pixel", run(0, 1), {61, 71, 60, 70}},
+      {"as many samples as there are pixels", run(0, 1), {61, 71, 60, 70}},
       {"four samples", run(4, 1), {61, 71, 60, 70}},
   });
-  EXPECT_EQ(run(0, 2).code, 4u);
-  EXPECT_EQ(run(1 << 20, 0).code, 4u);
-  EXPECT_EQ(run(-1, 0).code, 4u);
+  EXPECT_EQ(run(0, 2).code, kInvalidArgument);
+  EXPECT_EQ(run(1 << 20, 0).code, kInvalidArgument);
+  EXPECT_EQ(run(-1, 0).code, kInvalidArgument);
 }
 
 }  // namespace

@@ -1,3 +1,6 @@
+// Makes commands for the simulator of ZUNA 3.0. Its work is split over engines, such as CONV and
+// POOL. Each engine has commands whose fields say what it should do, and a packet holds the
+// commands for one engine.
 #pragma once
 
 #include <memory>
@@ -8,14 +11,15 @@
 
 namespace quiren::host::zuna3 {
 
-// A field of any command, and what it holds.
+// A field of any command, and its value: a number or an enumerator.
 struct FieldValue {
   CommandId command;
   uint8_t field;
   int64_t value;
 
-  template <class Field>
-  FieldValue(Field field, int64_t value) : command(CommandOf(field)), field(field), value(value) {}
+  template <class Field, class Value>
+  FieldValue(Field field, Value value)
+      : command(CommandOf(field)), field(field), value(static_cast<int64_t>(value)) {}
 };
 using Fields = std::vector<FieldValue>;
 
@@ -24,7 +28,8 @@ inline Fields operator+(Fields fields, const Fields& more) {
   return fields;
 }
 
-// The commands that have these fields, in the order in which they come up.
+// A packet with the commands that have these fields, in the order in which the fields name them.
+// All other fields are 0.
 class Commands {
  public:
   explicit Commands(const Fields& fields) {
@@ -42,10 +47,10 @@ class Commands {
   }
   Commands(const Commands&) = delete;
 
-  // For a stage, whatever its engines are.
+  // For functions that simulate a single engine.
   operator const Packet&() const { return packet_; }  // NOLINT: that's what it is for
 
-  // As it stands in a stream.
+  // Appends the packet to a stream, with a header. `position` is its number in its batch.
   void Append(std::vector<uint32_t>& stream, uint32_t position) const {
     const size_t header = stream.size();
     stream.push_back(0);
@@ -63,7 +68,8 @@ class Commands {
   Packet packet_ = {};
 };
 
-// Stages with their tables.
+// Base class for tests of a single engine. Some engines read tables, which a command of the CFLD
+// engine loads.
 class StageTest : public EngineTest {
  protected:
   void LoadTables(const Fields& fields) {
@@ -73,7 +79,7 @@ class StageTest : public EngineTest {
   Tables tables{memory};
 
  private:
-  std::vector<std::unique_ptr<Commands>> loaded_;  // tables come from their words
+  std::vector<std::unique_ptr<Commands>> loaded_;  // `tables` refers to these
 };
 
 using zuna::kHalf;
@@ -82,7 +88,7 @@ using zuna::kInt8;
 using zuna::kUInt8;
 using zuna::MakeTensor;
 
-// Device addresses as fields hold them.
+// Returns a device address in units of 16 bytes, as fields hold it.
 constexpr int64_t InUnits(uint32_t address) { return address / 16; }
 
 }  // namespace quiren::host::zuna3

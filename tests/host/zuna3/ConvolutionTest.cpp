@@ -1,3 +1,5 @@
+// Convolutions on the simulator of ZUNA 3.0, with results that are computed by hand.
+
 #include "tests/host/zuna3/Commands.h"
 
 namespace quiren::host::zuna3 {
@@ -5,12 +7,15 @@ namespace {
 
 using testing::ElementsAre;
 
+// Values of CONV_CFG::dde_it_mode, the type of the input, and of CONV_CFG::rqu_data_out_type, that
+// of the result.
 constexpr int64_t k8 = 0, k16 = 1, kAsymmetric = 2, kHalves = 3, k16With8BitFilter = 6;
-constexpr int64_t kHalfOne = 0x3C00;
+constexpr int64_t kHalfOne = 0x3C00;  // 1 in half precision
 
 class Zuna3Convolution : public StageTest {
  protected:
-  // Of one row, with a filter as a network computes it: pixels of 16 bytes.
+  // Returns the fields for a filter with one row that isn't packed, like one that the network
+  // computes. Each of its pixels takes 16 bytes. `size` is that of a weight, in bytes.
   Fields Filter(const std::vector<std::vector<int>>& pixels, size_t size = 1) {
     std::vector<uint8_t> bytes(pixels.size() * 16);
     for (size_t i = 0; i < pixels.size(); ++i) {
@@ -23,14 +28,21 @@ class Zuna3Convolution : public StageTest {
             {CBLD_WT::wt_c, static_cast<int64_t>(pixels[0].size())}};
   }
 
-  // Integers stay as they are.
+  // Returns the fields for a convolution with `outputs` outputs and windows of 1 x `width` pixels.
+  // They multiply integers by 1.
   static Fields Convolve(int64_t outputs, int64_t width, int64_t from, int64_t to) {
-    return {{CONV_CFG::dde_func, 1},        {CONV_CFG::dde_wt_k, outputs},
-            {CONV_CFG::dde_wt_h, 1},        {CONV_CFG::dde_wt_w, width},
-            {CONV_CFG::dde_stride_h, 1},    {CONV_CFG::dde_stride_w, 1},
-            {CONV_CFG::dde_it_mode, from},  {CONV_CFG::rqu_data_out_type, to},
-            {CONV_CFG::conv_gcu_tc_en, 1},  {CONV_CFG::rqu_out_tc_en, 1},
-            {CONV_CFG::rqu_use_scale, 1},   {CONV_CFG::rqu_mul_const, 1 << 30},
+    return {{CONV_CFG::dde_func, ConvolutionFunction::kPlain},
+            {CONV_CFG::dde_wt_k, outputs},
+            {CONV_CFG::dde_wt_h, 1},
+            {CONV_CFG::dde_wt_w, width},
+            {CONV_CFG::dde_stride_h, 1},
+            {CONV_CFG::dde_stride_w, 1},
+            {CONV_CFG::dde_it_mode, from},
+            {CONV_CFG::rqu_data_out_type, to},
+            {CONV_CFG::conv_gcu_tc_en, 1},
+            {CONV_CFG::rqu_out_tc_en, 1},
+            {CONV_CFG::rqu_use_scale, 1},
+            {CONV_CFG::rqu_mul_const, 1 << 30},
             {CONV_CFG::rqu_shift_const, -1}};
   }
 
@@ -39,7 +51,7 @@ class Zuna3Convolution : public StageTest {
   }
 };
 
-TEST_F(Zuna3Convolution, ComputesWithEachType) {
+TEST_F(Zuna3Convolution, ComputesWithEachTypeOfInputFilterAndResult) {
   const std::vector<float> x = {1, 2, -3};
   const struct {
     const char* name;
@@ -92,12 +104,12 @@ TEST_F(Zuna3Convolution, ComputesWithEachType) {
   }
 }
 
-TEST_F(Zuna3Convolution, SumsWrapOrAreLimited) {
-  const auto addends = [&](int32_t addend) {
+TEST_F(Zuna3Convolution, SumsOf8BitNumbersWrapAroundAndThoseOf16BitNumbersSaturate) {
+  const auto loadBias = [&](int32_t addend) {
     LoadTables({{CFLD_CFG::conv_add_upd, 1},
                 {CFLD_CONV::add_const_addr, InUnits(Put<int32_t>({addend}))}});
   };
-  addends(INT32_MAX);
+  loadBias(INT32_MAX);
   const Fields bias = {{CONV_CFG::conv_bias_en, 1}, {CONV_CFG::rqu_shift_const, 24}};
   EXPECT_THAT(
       Run(Filter({{1}}) + Convolve(1, 1, k8, k8) + bias, MakeTensor(kInt8, {1, 1, 1, 1}, {1})),
@@ -107,7 +119,7 @@ TEST_F(Zuna3Convolution, SumsWrapOrAreLimited) {
               ElementsAre(64));
 }
 
-TEST_F(Zuna3Convolution, EachOutputHasNumbersOfItsOwn) {
+TEST_F(Zuna3Convolution, EachOutputCanHaveItsOwnBiasAndFactor) {
   LoadTables({{CFLD_CFG::conv_add_upd, 1},
               {CFLD_CFG::conv_mul_upd, 1},
               {CFLD_CFG::rqu_mul_upd, 1},
@@ -129,7 +141,7 @@ TEST_F(Zuna3Convolution, EachOutputHasNumbersOfItsOwn) {
                   "CONV_CFG conv_const_sram_startptr_0 is 0x0: the table was loaded to 0x3")));
 }
 
-TEST_F(Zuna3Convolution, WindowsWalkOverThePicture) {
+TEST_F(Zuna3Convolution, WindowsCanHaveStridesDilationPaddingAndThreeDimensions) {
   const Tensor row = MakeTensor(kInt8, {1, 1, 5, 1}, {1, 2, 3, 4, 5});
   const Fields filter = Filter({{1}, {10}}), convolve = filter + Convolve(1, 2, k8, k8);
   EXPECT_THAT(Run(convolve, row), ElementsAre(21, 32, 43, 54));
@@ -143,7 +155,8 @@ TEST_F(Zuna3Convolution, WindowsWalkOverThePicture) {
           row),
       ElementsAre(17, 21, 32, 43, 54, 75));
 
-  // Two layers of a filter over three of a body, and one of padding behind.
+  // A convolution in three dimensions: the filter has a depth of 2, and the input has one of 3 with
+  // one layer of padding at the end.
   EXPECT_THAT(Run(Fields{{CBLD_CFG::wt_src, 1},
                          {CBLD_WT::wt_baddr, InUnits(Put([] {
                             std::vector<int8_t> packed(256);
@@ -161,18 +174,19 @@ TEST_F(Zuna3Convolution, WindowsWalkOverThePicture) {
               ElementsAre(21, 32, 3));
 }
 
-TEST_F(Zuna3Convolution, DepthwiseOutputsReadOneChannel) {
+TEST_F(Zuna3Convolution, AnOutputOfADepthwiseConvolutionReadsOneChannel) {
   const Fields depthwise = Filter({{1, 2, 3, 4}, {10, 20, 30, 25}}) + Convolve(4, 2, k8, k8);
-  EXPECT_THAT(Run(depthwise + Fields{{CONV_CFG::dde_func, 2}},
+  EXPECT_THAT(Run(depthwise + Fields{{CONV_CFG::dde_func, ConvolutionFunction::kDepthwise}},
                   MakeTensor(kInt8, {1, 1, 2, 4}, {1, 2, 3, 4, 1, 0, 1, 0})),
               ElementsAre(11, 4, 39, 16));
-  EXPECT_THAT(Run(depthwise + Fields{{CONV_CFG::dde_func, 6}},
+  EXPECT_THAT(Run(depthwise + Fields{{CONV_CFG::dde_func, ConvolutionFunction::kDepthMultiplied}},
                   MakeTensor(kInt8, {1, 1, 2, 2}, {1, 2, 3, 4})),
               ElementsAre(31, 62, 126, 108));
 }
 
-TEST_F(Zuna3Convolution, TransposedOnesInterleaveSlices) {
-  // Four slices with a weight each; a row of 16 addends for each of them.
+TEST_F(Zuna3Convolution, ATransposedConvolutionInterleavesTheResultsOfItsSlices) {
+  // With strides of 2, the filter has four slices, one for each pixel of 2 x 2 in the result. Each
+  // slice has one weight here, and a row of 16 addends.
   std::vector<int8_t> packed(4 * 256);
   for (int slice = 0; slice < 4; ++slice) packed[slice * 16] = slice + 1;
   std::vector<int32_t> addends(64);
@@ -191,7 +205,7 @@ TEST_F(Zuna3Convolution, TransposedOnesInterleaveSlices) {
               ElementsAre(1, 102, 5, 110, 3, 54, 15, 70));
 }
 
-TEST_F(Zuna3Convolution, NamesWhatIsWrong) {
+TEST_F(Zuna3Convolution, ReportsTheFieldThatIsWrong) {
   const Tensor input = MakeTensor(kInt8, {1, 1, 1, 1}, {1});
   const Fields convolve = Filter({{1}}) + Convolve(1, 1, k8, k8);
   const struct {

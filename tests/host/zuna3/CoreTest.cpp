@@ -1,4 +1,15 @@
-// Whole streams: what engines hand on, signals, counters, and what is refused.
+// Whole streams on the simulator of ZUNA 3.0. A stream consists of batches, a batch of packets, and
+// a packet of commands for one engine. The engines of a batch hand tensors to each other through a
+// shared buffer:
+//   CFG         begins a batch
+//   CTRL        waits for signals, and computes registers
+//   SBLD        loads tensors from memory into the shared buffer
+//   CFLD        loads tables of constants
+//   CBLD, CONV  load the input and the filter of a convolution, and compute it
+//   EWE         computes element-wise operations and activations
+//   POOL, TNPS  pool or resize images, and exchange columns and channels
+//   HSFL        keeps a tensor for later
+//   STE         stores a tensor in memory
 
 #include <random>
 
@@ -13,15 +24,20 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::HasSubstr;
 using State = soc::Job::State;
-using Batch = std::vector<Fields>;  // of packets
+using Batch = std::vector<Fields>;  // the fields of each packet
+
+constexpr size_t kWordsBehind = 100;  // how many words the buffer has behind the end of a stream
 
 class Zuna3Core : public EngineTest {
  protected:
-  // Of 8-bit numbers, as one row.
+  // The following functions return the fields of packets. This one begins a batch that works on one
+  // row of 8-bit numbers.
   static Fields Flow(int64_t columns, int64_t channels) {
     return {{CFG_FLOW::act_n, 1},        {CFG_FLOW::act_h, 1},      {CFG_FLOW::act_w, columns},
             {CFG_FLOW::act_c, channels}, {CFG_FLOW::data_tc_en, 1}, {CFG_VER::major_ver, 18}};
   }
+  // Load a tensor from memory into bank `bank` of the shared buffer, as the first or the second
+  // operand.
   static Fields Load(uint32_t address, int64_t channels, int64_t bank = 0) {
     return {{SBLD_CFG::act1_wsbuf_startaddr, bank},
             {SBLD_ACT1::addr, InUnits(address)},
@@ -32,6 +48,7 @@ class Zuna3Core : public EngineTest {
             {SBLD_ACT2::addr, InUnits(address)},
             {SBLD_ACT2::pitch_c, channels}};
   }
+  // Stores a tensor, and then sends a signal; 255 stands for none.
   static Fields Store(uint32_t address, int64_t channels, int64_t bank = 0, int64_t signal = 255) {
     return {{STE_CFG::rsbuf_startaddr, bank},      {STE_CFG::act_addr, InUnits(address)},
             {STE_CFG::act_pitch_c, channels},      {STE_CFG::wakeup_ste_mrv_id_0, 255},
@@ -40,9 +57,9 @@ class Zuna3Core : public EngineTest {
             {STE_CFG::wakeup_ste_mrv_id_5, 255},   {STE_CFG::wakeup_ste_mrv_id_6, 255},
             {STE_CFG::wakeup_ste_mrv_id_7, signal}};
   }
-  // a + b of 8-bit numbers.
+  // Adds 8-bit numbers. The arguments are banks of the shared buffer.
   static Fields Add(int64_t a, int64_t b, int64_t result) {
-    return {{EWE_CFG::ewe_func, 5},
+    return {{EWE_CFG::ewe_func, ElementWiseFunction::kAdd},
             {EWE_CFG::ewe_requant_en, 1},
             {EWE_CFG::out_tc_en, 1},
             {EWE_CFG::act1_rsbuf_startaddr, a},
@@ -52,14 +69,14 @@ class Zuna3Core : public EngineTest {
             {EWE_REQUANT::act2_mul_const, 1 << 11}};
   }
 
-  // For two signals; 255 is none.
+  // Waits for two signals; 255 stands for none.
   static Fields Wait(int64_t first, int64_t second) {
     return {{WAIT_VID::mrv_id_0, 255},   {WAIT_VID::mrv_id_1, 255},   {WAIT_VID::mrv_id_2, 255},
             {WAIT_VID::mrv_id_3, 255},   {WAIT_VID::mrv_id_4, 255},   {WAIT_VID::mrv_id_5, 255},
             {WAIT_VID::mrv_id_6, first}, {WAIT_VID::mrv_id_7, second}};
   }
 
-  // The last packet ends the stream.
+  // Returns a stream with these batches. Its last packet says that the stream ends there.
   static std::vector<uint32_t> MakeStream(std::vector<Batch> batches) {
     batches.back().back().emplace_back(STE_CFG::flow_end_int_en, 1);
     std::vector<uint32_t> stream;
@@ -67,10 +84,11 @@ class Zuna3Core : public EngineTest {
       stream.resize((stream.size() + 3) / 4 * 4);
       for (size_t i = 0; i < batch.size(); ++i) Commands(batch[i]).Append(stream, i);
     }
-    stream.resize(stream.size() + 100);  // the buffer of the code is larger
+    stream.resize(stream.size() + kWordsBehind);  // the buffer may be larger than the stream
     return stream;
   }
 
+  // Returns a job that executes the stream when it is run, or nullptr if the engine refuses it.
   std::unique_ptr<soc::Job> Start(const std::vector<uint32_t>& stream,
                                   const kolvex::Zuna3Metadata& metadata = {}) {
     const auto bytes = [](const soc::Block& block) {
@@ -99,9 +117,9 @@ class Zuna3Core : public EngineTest {
   soc::Block counters_;
 };
 
-// 4 x 4 pixels of 16 channels through 3 x 3 windows, whose middle gives 64 times the channel; an
-// addend, too; and 2^-6 of it all.
-class Zuna3Convolving : public Zuna3Core {
+// A convolution of 4 x 4 pixels with 16 channels and 3 x 3 windows. Only the middle of a window has
+// weights: output o is 64 times channel o, plus a bias of 64 * o. The result is divided by 64.
+class Zuna3ConvolutionStream : public Zuna3Core {
  protected:
   std::vector<uint32_t> MakeConvolution() {
     std::vector<int8_t> input(256), filter(16 * 9 * 16);
@@ -132,7 +150,7 @@ class Zuna3Convolving : public Zuna3Core {
            {CBLD_WT::wt_psize, 9},
            {CBLD_WT::wt_c, 16},
            {CBLD_WT::wt_baddr, InUnits(Put(filter))}},
-          {{CONV_CFG::dde_func, 1},
+          {{CONV_CFG::dde_func, ConvolutionFunction::kPlain},
            {CONV_CFG::dde_stride_w, 1},
            {CONV_CFG::dde_stride_h, 1},
            {CONV_CFG::dde_wt_w, 3},
@@ -150,17 +168,18 @@ class Zuna3Convolving : public Zuna3Core {
   const uint32_t result_ = Put(std::vector<int8_t>(256));
 };
 
-TEST_F(Zuna3Convolving, AWholeStream) {
+TEST_F(Zuna3ConvolutionStream, ComputesAConvolution) {
   EXPECT_EQ(Start(MakeConvolution())->Run(), State::kDone);
   std::vector<int> expected(256);
   for (int i = 0; i < 256; ++i) expected[i] = i % 100 + i % 16;
   EXPECT_EQ(Read(result_, 256), expected);
 }
 
-// Of a row of four pixels with two channels: all engines but CBLD and CONV.
-class Zuna3AllOthers : public Zuna3Core {
+// A stream that uses all engines but CBLD and CONV, on a row of four pixels with two channels.
+class Zuna3StreamOfOtherEngines : public Zuna3Core {
  protected:
-  std::vector<uint32_t> MakeAll() {
+  // Comments give the tensor that a packet computes.
+  std::vector<uint32_t> MakeStreamOfAll() {
     const uint32_t x = Put<int8_t>({1, -2, 3, -4, 5, -6, 7, -8}), box = Put<float>({0, 0, 1, 0});
     return MakeStream({{Flow(4, 2),
                         {{CAL_SF::rd0, 1},
@@ -173,18 +192,18 @@ class Zuna3AllOthers : public Zuna3Core {
                                             {SBLD_BL::sfx_tile_31_0_idf, 1},
                                             {SBLD_BL::input_act_h, 1},
                                             {SBLD_BL::input_act_w, 4}},
-                        {{POOL_CFG::func, 5}},
+                        {{POOL_CFG::func, PoolFunction::kBilinear}},
                         {{CFLD_CFG::prelu_mul_upd, 1},
                          {CFLD_CFG::prelu_shift_upd, 1},
                          {CFLD_PRELU::mul_addr, InUnits(Put<int32_t>({0, 1 << 12}))},
                          {CFLD_PRELU::shift_addr, InUnits(Put<int8_t>({0, 0}))}},
-                        {{EWE_CFG::acti_func, 7},
+                        {{EWE_CFG::acti_func, ActivationFunction::kPReLU},
                          {EWE_CFG::func_order, 1},
                          {EWE_CFG::out_tc_en, 1},
                          {EWE_CFG::prelu_const_channelwise_en, 1},
                          {EWE_ACT_PRELU::pos_mul_const, 1 << 11}},  // 1, -4, 3, -8, 5, -12, 7, -16
                         {{HSFL_M::start_addr1, 1}},
-                        {{POOL_CFG::func, 3},
+                        {{POOL_CFG::func, PoolFunction::kLargest},
                          {POOL_CFG::size_w, 1},
                          {POOL_CFG::size_h, 1},
                          {POOL_CFG::stride_w, 2},
@@ -204,12 +223,13 @@ class Zuna3AllOthers : public Zuna3Core {
   const uint32_t result_ = Put(std::vector<int8_t>(8));
 };
 
-TEST_F(Zuna3AllOthers, WorkTogether) {
-  EXPECT_EQ(Start(MakeAll())->Run(), State::kDone);
+TEST_F(Zuna3StreamOfOtherEngines, HandTensorsFromOneToTheNext) {
+  EXPECT_EQ(Start(MakeStreamOfAll())->Run(), State::kDone);
   EXPECT_THAT(Read(result_, 8), ElementsAre(2, 0, 8, 0, -8, 0, -20, 0));
 }
 
-// Changes a bit of the commands at a time. A command is refused, or computes something else.
+// Runs the stream many times, each time with another bit changed. The simulator may refuse it or
+// compute something else, but must not crash.
 void Damage(const std::vector<uint32_t>& stream,
             const std::function<State(const std::vector<uint32_t>&)>& run) {
   std::mt19937 random(1);
@@ -217,34 +237,38 @@ void Damage(const std::vector<uint32_t>& stream,
   constexpr int kRuns = 2000;
   for (int i = 0; i < kRuns; ++i) {
     std::vector<uint32_t> damaged = stream;
-    damaged[random() % (stream.size() - 100)] ^= 1u << random() % 32;
+    damaged[random() % (stream.size() - kWordsBehind)] ^= 1u << random() % 32;
     failed += run(damaged) == State::kFailed;
   }
   EXPECT_GT(failed, kRuns / 4);
   EXPECT_LT(failed, kRuns);
 }
 
-TEST_F(Zuna3Convolving, SurvivesDamage) {
+TEST_F(Zuna3ConvolutionStream, SurvivesDamage) {
   Damage(MakeConvolution(), [&](const auto& stream) { return Start(stream)->Run(); });
 }
 
-TEST_F(Zuna3AllOthers, SurviveDamage) {
-  Damage(MakeAll(), [&](const auto& stream) { return Start(stream)->Run(); });
+TEST_F(Zuna3StreamOfOtherEngines, SurvivesDamage) {
+  Damage(MakeStreamOfAll(), [&](const auto& stream) { return Start(stream)->Run(); });
 }
 
-TEST_F(Zuna3Core, HandsTensorsOn) {
+TEST_F(Zuna3Core, EnginesReadWhatOthersLeaveInTheSharedBuffer) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({10, 20, 30, 40});
   const uint32_t z = Put(std::vector<int8_t>(4));
-  // (x + y) + x: an engine may write where it reads.
+  // Computes (x + y) + x. An engine may write to the bank that it reads from.
   EXPECT_EQ(Run({{Flow(4, 1), Load(x, 1) + LoadSecond(y, 1, 1), Add(0, 1, 1), Add(1, 0, 0),
                   Store(z, 1)}}),
             State::kDone);
   EXPECT_THAT(Read(z, 4), ElementsAre(12, 24, 36, 48));
 
-  // The largest of two neighbours of x, and x itself from its second column on.
-  const Fields pool = {{POOL_CFG::func, 3},     {POOL_CFG::size_w, 2},
-                       {POOL_CFG::size_h, 1},   {POOL_CFG::stride_w, 1},
-                       {POOL_CFG::stride_h, 1}, {POOL_CFG::wsbuf_startaddr, 1}};
+  // Adds the larger of two neighbours in y, and y itself from its second column on, which HSFL
+  // keeps for later.
+  const Fields pool = {{POOL_CFG::func, PoolFunction::kLargest},
+                       {POOL_CFG::size_w, 2},
+                       {POOL_CFG::size_h, 1},
+                       {POOL_CFG::stride_w, 1},
+                       {POOL_CFG::stride_h, 1},
+                       {POOL_CFG::wsbuf_startaddr, 1}};
   const Fields keep = {{HSFL_M::start_addr1, 77}, {HSFL_M::first_tile_start_w, 1}};
   const Fields bring = {{SBLD_CFG::act2_wsbuf_startaddr, 2}, {SBLD_MH::start_addr1, 77}};
   EXPECT_EQ(Run({{Flow(4, 1), Load(y, 1), keep + Fields{{HSFL_CFG::rsbuf_startaddr, 0}}, pool,
@@ -253,8 +277,9 @@ TEST_F(Zuna3Core, HandsTensorsOn) {
   EXPECT_THAT(Read(z, 4), ElementsAre(40, 60, 80, 48));
 }
 
-// Channels from memory and from the shared buffer meet; the result goes straight to EWE.
-TEST_F(Zuna3Core, ConvolvesWhatItJoins) {
+// A convolution can read some of its channels from memory and the others from the shared buffer.
+// EWE gets the result directly, not through the shared buffer.
+TEST_F(Zuna3Core, ConvolvesChannelsFromMemoryAndTheSharedBuffer) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({5, 6});
   const uint32_t z = Put(std::vector<int8_t>(4));
   const auto convolve = [&](int64_t source) {
@@ -268,7 +293,7 @@ TEST_F(Zuna3Core, ConvolvesWhatItJoins) {
                   {CBLD_WT::wt_c, 3},
                   {CBLD_WT::wt_baddr,
                    InUnits(Put<int8_t>({1, 2, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}))}},
-                 {{CONV_CFG::dde_func, 3},
+                 {{CONV_CFG::dde_func, ConvolutionFunction::kFullyConnected},
                   {CONV_CFG::dde_stride_w, 1},
                   {CONV_CFG::dde_stride_h, 1},
                   {CONV_CFG::dde_wt_w, 1},
@@ -283,7 +308,7 @@ TEST_F(Zuna3Core, ConvolvesWhatItJoins) {
                  {{EWE_CFG::rqu_acti_link, 1},
                   {EWE_CFG::out_tc_en, 1},
                   {EWE_CFG::func_order, 1},
-                  {EWE_CFG::acti_func, 4},
+                  {EWE_CFG::acti_func, ActivationFunction::kClamp},
                   {EWE_CFG::wsbuf_startaddr, 7},
                   {EWE_ACT_RELU::acti_relu_max, 70}},
                  Store(z, 1, 7)};
@@ -294,7 +319,7 @@ TEST_F(Zuna3Core, ConvolvesWhatItJoins) {
   EXPECT_THAT(Read(z, 2), ElementsAre(5 + 2 + 20, 6 + 6 + 40));
 }
 
-TEST_F(Zuna3Core, WaitsForSignals) {
+TEST_F(Zuna3Core, WaitsUntilAllSignalsAreThere) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
                  z = Put(std::vector<int8_t>(4));
   const auto copy = [](uint32_t from, uint32_t to, int64_t signal) {
@@ -306,14 +331,16 @@ TEST_F(Zuna3Core, WaitsForSignals) {
   EXPECT_EQ(reader->Run(), State::kWaiting);
   EXPECT_EQ(Run({copy(x, z, 9)}), State::kDone);
   EXPECT_EQ(reader->Run(), State::kWaiting) << "one of two signals";
-  EXPECT_EQ((signals_[{~0u, 9}]), 1u) << "none is taken";
+  EXPECT_EQ((signals_[{~0u, 9}]), 1u) << "waiting takes both signals or none";
   EXPECT_EQ(Run({copy(x, y, 9)}), State::kDone);
   EXPECT_EQ(reader->Run(), State::kDone);
   EXPECT_THAT(Read(z, 4), ElementsAre(1, 2, 3, 4));
   EXPECT_EQ((signals_[{~0u, 9}]), 0u);
 }
 
-TEST_F(Zuna3Core, LoadsWhatItStoresOnlyBehindASignal) {
+// Engines work at the same time. So a batch that loads what it has stored must wait for a signal in
+// between.
+TEST_F(Zuna3Core, RefusesToLoadWhatWasStoredWithoutWaiting) {
   const uint32_t y = Put(std::vector<int8_t>(4)), z = Put(std::vector<int8_t>(4));
   const auto copyTwice = [&](const std::vector<int8_t>& x, int64_t signal) {
     return Batch{Flow(4, 1),        Load(Put(x), 1), Store(y, 1, 0, 9),
@@ -326,7 +353,7 @@ TEST_F(Zuna3Core, LoadsWhatItStoresOnlyBehindASignal) {
   EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("the batch has just stored there")));
 }
 
-TEST_F(Zuna3Core, CountsTheTimeOfBatches) {
+TEST_F(Zuna3Core, WritesTheTimesOfEachBatchIfTheMetadataAsksForIt) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4});
   std::vector<Batch> batches(3, {Flow(4, 1), Load(x, 1), Store(x, 1)});
   for (int i = 0; i < 3; ++i) batches[i][0].emplace_back(CFG_FLOW::flow_id, i + 5);
@@ -342,9 +369,10 @@ TEST_F(Zuna3Core, CountsTheTimeOfBatches) {
   EXPECT_EQ(Start(MakeStream(batches), metadata), nullptr);
 }
 
-TEST_F(Zuna3Core, NamesWhatIsWrong) {
+TEST_F(Zuna3Core, LogsTheFieldThatIsWrong) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4});
   const Batch copy = {Flow(4, 1), Load(x, 1), Store(x, 1)};
+  // Returns the batch above with more fields in one of its packets.
   const auto with = [&](size_t packet, const Fields& fields) {
     Batch batch = copy;
     batch[packet] = batch[packet] + fields;
@@ -369,9 +397,13 @@ TEST_F(Zuna3Core, NamesWhatIsWrong) {
       {{copy[0], {{EWE_CFG::rqu_acti_link, 1}}, copy[2]}, "EWE_CFG rqu_acti_link is 0x1"},
       {{copy[0], {{SBLD_MH::start_addr1, 1}}, copy[2]}, "SBLD_MH start_addr1 is 0x1"},
       {{copy[0], LoadSecond(x, 1, 0), copy[2]}, "STE_CFG rsbuf_startaddr is 0x0: nothing tells"},
-      {{copy[0], {{CONV_CFG::dde_func, 1}}, copy[2]}, "CBLD_CFG is missing"},
+      {{copy[0], {{CONV_CFG::dde_func, ConvolutionFunction::kPlain}}, copy[2]},
+       "CBLD_CFG is missing"},
       {{copy[0], copy[1], edges, keep, copy[2]}, "HSFL_CFG pitch_c is 0x2: CBLD_CFG"},
-      {{copy[0] + Fields{{CFG_FLOW::tile_c, 1}}, parts, {{CONV_CFG::dde_func, 1}}, copy[2]},
+      {{copy[0] + Fields{{CFG_FLOW::tile_c, 1}},
+        parts,
+        {{CONV_CFG::dde_func, ConvolutionFunction::kPlain}},
+        copy[2]},
        "CBLD_WT wt1_start is 0x0: the next part"},
   };
   for (const auto& [batch, text] : kCases) {
@@ -380,6 +412,7 @@ TEST_F(Zuna3Core, NamesWhatIsWrong) {
     EXPECT_THAT(TakeLogTexts(), testing::Contains(HasSubstr(text)));
   }
 
+  // No packet may reach across a multiple of 1 MiB.
   std::vector<uint32_t> stream(((1 << 20) - 16) / 4);
   const std::vector<uint32_t> second = MakeStream({copy});
   stream.insert(stream.end(), second.begin(), second.end());
@@ -387,7 +420,7 @@ TEST_F(Zuna3Core, NamesWhatIsWrong) {
   EXPECT_THAT(TakeLogTexts(), testing::Contains(HasSubstr("reaches across a multiple of 1 MiB")));
 
   stream = MakeStream({copy, copy});
-  stream.resize(stream.size() - 110);
+  stream.resize(stream.size() - kWordsBehind - 10);  // cuts off the last 10 words
   EXPECT_EQ(Start(stream)->Run(), State::kFailed);
   EXPECT_THAT(TakeLogTexts(), testing::Contains(HasSubstr("longer than the stream")));
   EXPECT_EQ(Start(std::vector<uint32_t>(100))->Run(), State::kFailed);

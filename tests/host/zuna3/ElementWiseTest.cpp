@@ -1,3 +1,6 @@
+// Element-wise operations and activations on the simulator of ZUNA 3.0, with results that are
+// computed by hand.
+
 #include <cmath>
 
 #include "tests/host/zuna3/Commands.h"
@@ -18,11 +21,12 @@ class Zuna3ElementWise : public StageTest {
   }
 };
 
-// Multipliers by which integers stay what they are, for results of 8 bits.
+// The multiplier that stands for a factor of 1 if the result has 8 bits.
 constexpr int64_t kOne = 1 << 11;
 
-TEST_F(Zuna3ElementWise, ComputesOfTwoTensors) {
-  // Zero points 1, 2 and 10, so a is 4, -2 and b is -3, 8; M = 2 and, for b, M' = 1/2.
+TEST_F(Zuna3ElementWise, ComputesEachOperationOfTwoTensors) {
+  // The zero points of a, b and the result are 1, 2 and 10. So a is 4, -2, and b is -3, 8. In sums,
+  // a counts twice and b half.
   const Fields fields = {
       {EWE_CFG::ewe_requant_en, 1},       {EWE_REQUANT::act1_mul_const, kOne << 3},
       {EWE_REQUANT::act1_shift_const, 2}, {EWE_REQUANT::act2_mul_const, kOne << 3},
@@ -32,47 +36,56 @@ TEST_F(Zuna3ElementWise, ComputesOfTwoTensors) {
   const Tensor a = MakeTensor(kInt8, {1, 1, 1, 2}, {5, -1});
   const Tensor b = MakeTensor(kInt8, {1, 1, 1, 2}, {-1, 10});
   const struct {
-    int64_t function;
+    ElementWiseFunction function;
     Fields more;
     std::vector<float> results;
   } kCases[] = {
-      {0, {}, {18, 6}},
-      {4, {}, {18, 14}},
-      {5, {}, {17, 10}},  // 16.5 away from 10
-      {6, {}, {20, 2}},
-      {7, {}, {0, 18}},
-      {8, {{EWE_REQUANT::act1_mul_const, 1 << 30}, {EWE_REQUANT::act1_shift_const, 0}}, {4, 2}},
-      {9, {}, {18, 28}},  // both have the first zero point: -2 and 9
-      {10, {}, {6, 6}},
-      {11, {}, {2, 14}},
-      {12, {{EWE_REQUANT::act1_mul_const, 1 << 30}, {EWE_REQUANT::act1_shift_const, 0}}, {18, 12}},
-      // a and b change places: a is -2, 9 and b is 3, -3.
-      {6, {{EWE_CFG::large_scale_for_2nd_tensor, 1}}, {4, 30}},
+      {ElementWiseFunction::kNone, {}, {18, 6}},
+      {ElementWiseFunction::kAbs, {}, {18, 14}},
+      {ElementWiseFunction::kAdd, {}, {17, 10}},  // 16.5, rounded away from the zero point 10
+      {ElementWiseFunction::kSubtract, {}, {20, 2}},
+      {ElementWiseFunction::kSubtractFrom, {}, {0, 18}},
+      {ElementWiseFunction::kMultiply,
+       {{EWE_REQUANT::act1_mul_const, 1 << 30}, {EWE_REQUANT::act1_shift_const, 0}},
+       {4, 2}},
+      {ElementWiseFunction::kLarger, {}, {18, 28}},  // b has the zero point of a here: it is -2, 9
+      {ElementWiseFunction::kSmaller, {}, {6, 6}},
+      {ElementWiseFunction::kNegate, {}, {2, 14}},
+      {ElementWiseFunction::kSquare,
+       {{EWE_REQUANT::act1_mul_const, 1 << 30}, {EWE_REQUANT::act1_shift_const, 0}},
+       {18, 12}},
+      // a and b are exchanged, but the zero points are not: a is -2, 9, and b is 3, -3.
+      {ElementWiseFunction::kSubtract, {{EWE_CFG::large_scale_for_2nd_tensor, 1}}, {4, 30}},
   };
   for (const auto& [function, more, results] : kCases) {
     EXPECT_THAT(Combine(fields + Fields{{EWE_CFG::ewe_func, function}} + more, a, b, kInt8),
                 ElementsAreArray(results))
-        << function;
+        << static_cast<int>(function);
   }
 }
 
-TEST_F(Zuna3ElementWise, SecondTensorsAreBroadcast) {
+TEST_F(Zuna3ElementWise, TheSecondTensorCanBeBroadcastOrATable) {
   const Tensor a = MakeTensor(kHalf, {1, 1, 2, 2}, {1, 2, 3, 4});
-  const Fields add = {{EWE_CFG::ewe_func, 5}};
-  const auto with = [](int64_t broadcast) { return Fields{{EWE_CFG::broadcast_mode, broadcast}}; };
-  EXPECT_THAT(Combine(add + with(1), a, MakeTensor(kHalf, {1, 1, 1, 2}, {10, 20}), kHalf),
-              ElementsAre(11, 22, 13, 24));
-  EXPECT_THAT(Combine(add + with(3), a, MakeTensor(kHalf, {1, 1, 2, 1}, {10, 20}), kHalf),
-              ElementsAre(11, 12, 23, 24));
+  const Fields add = {{EWE_CFG::ewe_func, ElementWiseFunction::kAdd}};
+  const auto with = [](Broadcast broadcast) {
+    return Fields{{EWE_CFG::broadcast_mode, broadcast}};
+  };
+  EXPECT_THAT(
+      Combine(add + with(Broadcast::kPixel), a, MakeTensor(kHalf, {1, 1, 1, 2}, {10, 20}), kHalf),
+      ElementsAre(11, 22, 13, 24));
+  EXPECT_THAT(
+      Combine(add + with(Broadcast::kChannel), a, MakeTensor(kHalf, {1, 1, 2, 1}, {10, 20}), kHalf),
+      ElementsAre(11, 12, 23, 24));
 
   LoadTables({{CFLD_CFG::bn_mul_upd, 1},
               {CFLD_BN::sram_startptr_0, 5},
               {CFLD_BN::mul_addr, InUnits(Put<uint16_t>({0x3C00, 0xC000}))}});
-  const Fields table = add + with(2) + Fields{{EWE_CFG::bn_const_sram_startptr_0, 5}};
+  const Fields table =
+      add + with(Broadcast::kTable) + Fields{{EWE_CFG::bn_const_sram_startptr_0, 5}};
   EXPECT_THAT(Combine(table, a, a, kHalf), ElementsAre(2, 0, 4, 2));
   EXPECT_THAT(Combine(table + Fields{{EWE_CFG::bn_1ch_en, 1}}, a, a, kHalf),
               ElementsAre(2, 3, 4, 5));
-  EXPECT_THAT([&] { Combine(add + with(2), a, a, kHalf); },
+  EXPECT_THAT([&] { Combine(add + with(Broadcast::kTable), a, a, kHalf); },
               testing::ThrowsMessage<CommandError>(
                   testing::HasSubstr("bn_const_sram_startptr_0 is 0x0: the table was loaded to")));
 }
@@ -82,7 +95,8 @@ TEST_F(Zuna3ElementWise, ActivatesIntegers) {
               {CFLD_CFG::prelu_shift_upd, 1},
               {CFLD_PRELU::mul_addr, InUnits(Put<int32_t>({kOne, kOne, kOne}))},
               {CFLD_PRELU::shift_addr, InUnits(Put<int8_t>({-1, 0, 0}))}});
-  // Zero points 5 and 1; what lies above 5 is doubled.
+  // The input has the zero point 5, the result 1. The factor is 2, which PReLU applies to numbers
+  // above the zero point only.
   const Fields fields = {{EWE_CFG::func_order, 1},
                          {EWE_REQUANT::act1_add_const, 5},
                          {EWE_REQUANT::add_out_const, 3},
@@ -94,25 +108,34 @@ TEST_F(Zuna3ElementWise, ActivatesIntegers) {
                          {EWE_ACT_RELU::acti_relu_max, 30},
                          {EWE_ACT_PRELU::neg_mul_const, kOne}};
   const Tensor x = MakeTensor(kInt8, {1, 1, 1, 3}, {-20, 5, 40});
-  const Fields rescales = {{EWE_CFG::acti_func, 4}, {EWE_CFG::acti_requant_en, 1}};
+  const Fields rescales = {{EWE_CFG::acti_func, ActivationFunction::kClamp},
+                           {EWE_CFG::acti_requant_en, 1}};
   const struct {
     const char* name;
     Fields more;
     std::vector<float> results;
   } kCases[] = {
-      {"codes stay", {{EWE_CFG::acti_func, 5}}, {-10, 5, 30}},
+      {"clamp without rescaling",
+       {{EWE_CFG::acti_func, ActivationFunction::kClampToo}},
+       {-10, 5, 30}},
       {"clamp", rescales, {-29, 1, 51}},
-      {"ReLU is one, too", rescales + Fields{{EWE_CFG::acti_func, 6}}, {-29, 1, 51}},
-      {"PReLU", {{EWE_CFG::acti_func, 7}}, {-24, 1, 71}},
+      {"ReLU clamps, too",
+       rescales + Fields{{EWE_CFG::acti_func, ActivationFunction::kReLU}},
+       {-29, 1, 51}},
+      {"PReLU", {{EWE_CFG::acti_func, ActivationFunction::kPReLU}}, {-24, 1, 71}},
       {"PReLU by channel",
-       {{EWE_CFG::acti_func, 7}, {EWE_CFG::prelu_const_channelwise_en, 1}},
+       {{EWE_CFG::acti_func, ActivationFunction::kPReLU}, {EWE_CFG::prelu_const_channelwise_en, 1}},
        {-49, 1, 71}},
-      {"behind an operation",
-       rescales + Fields{{EWE_CFG::func_order, 0}, {EWE_CFG::ewe_func, 11}},
+      {"clamp after an element-wise operation",
+       rescales +
+           Fields{{EWE_CFG::func_order, 0}, {EWE_CFG::ewe_func, ElementWiseFunction::kNegate}},
        {-25, 5, 55}},
-      {"in front of one, as a", rescales + Fields{{EWE_CFG::ewe_func, 11}}, {-29, 1, 51}},
-      {"in front of one, as b",
-       rescales + Fields{{EWE_CFG::ewe_func, 5}, {EWE_CFG::large_scale_for_2nd_tensor, 1}},
+      {"clamp before one, as its operand a",
+       rescales + Fields{{EWE_CFG::ewe_func, ElementWiseFunction::kNegate}},
+       {-29, 1, 51}},
+      {"clamp before one, as its operand b",
+       rescales + Fields{{EWE_CFG::ewe_func, ElementWiseFunction::kAdd},
+                         {EWE_CFG::large_scale_for_2nd_tensor, 1}},
        {-21, 9, 59}},
   };
   for (const auto& [name, more, results] : kCases) {
@@ -120,12 +143,15 @@ TEST_F(Zuna3ElementWise, ActivatesIntegers) {
   }
 }
 
-TEST_F(Zuna3ElementWise, LooksIntegersUp) {
+TEST_F(Zuna3ElementWise, LooksUpIntegersInATable) {
+  // For 8-bit numbers, an entry is the result. For 16-bit numbers, it holds a value and, in its
+  // upper half, the step to the next one.
   std::vector<uint32_t> table(256);
   table[108] = 7, table[236] = 0xFF;
-  table[131] = 20 << 16 | 1000, table[0] = 0xFFFEu << 16 | 0xFFFF;  // a way of -2 from -1
+  table[131] = 20 << 16 | 1000, table[0] = 0xFFFEu << 16 | 0xFFFF;  // a step of -2 from -1
   LoadTables({{CFLD_CFG::lut_upd, 1}, {CFLD_ACT_LUT::lut_addr, InUnits(Put(table))}});
-  const Fields sigmoid = {{EWE_CFG::acti_func, 1}, {EWE_CFG::func_order, 1}};
+  const Fields sigmoid = {{EWE_CFG::acti_func, ActivationFunction::kSigmoid},
+                          {EWE_CFG::func_order, 1}};
   EXPECT_THAT(Activate(sigmoid, MakeTensor(kInt8, {1, 1, 1, 2}, {-20, 108}), kInt8),
               ElementsAre(7, -1));
   constexpr Type kAsymmetricInt8 = {zuna1::DataClass::kAsymmetric8, true};
@@ -135,8 +161,9 @@ TEST_F(Zuna3ElementWise, LooksIntegersUp) {
               ElementsAre(1005, -2));
 }
 
-TEST_F(Zuna3ElementWise, ComputesFunctionsOfHalves) {
-  const auto run = [&](int64_t function, float x) {
+TEST_F(Zuna3ElementWise, ComputesActivationsInHalfPrecision) {
+  using enum ActivationFunction;
+  const auto run = [&](ActivationFunction function, float x) {
     const Fields fields = {{EWE_CFG::acti_func, function},
                            {EWE_CFG::func_order, 1},
                            {EWE_ACT_RELU::acti_relu_min, -0x4400},   // 0xBC00: -1
@@ -145,27 +172,28 @@ TEST_F(Zuna3ElementWise, ComputesFunctionsOfHalves) {
     return Activate(fields, MakeTensor(kHalf, {1, 1, 1, 1}, {x}), kHalf)[0];
   };
   const struct {
-    int64_t function;
+    ActivationFunction function;
     float x;
     double result;
   } kCases[] = {
-      {1, 1, 1 / (1 + std::exp(-1.0))},
-      {2, 0.5, std::tanh(0.5)},
-      {3, -1, std::exp(-1.0)},
-      {3, 20, 65504},
-      {4, -3, -1},
-      {5, 9, 6},
-      {6, -3, 0},
-      {6, 9, 9},
-      {7, -3, -6},
-      {7, 3, 3},
-      {8, -1, 2 * std::expm1(-1.0)},
-      {8, 3, 3},
-      {10, 4, 0.25},
-      {11, 9, 3},
+      {kSigmoid, 1, 1 / (1 + std::exp(-1.0))},
+      {kTanh, 0.5, std::tanh(0.5)},
+      {kExp, -1, std::exp(-1.0)},
+      {kExp, 20, 65504},
+      {kClamp, -3, -1},
+      {kClampToo, 9, 6},
+      {kReLU, -3, 0},
+      {kReLU, 9, 9},
+      {kPReLU, -3, -6},
+      {kPReLU, 3, 3},
+      {kElu, -1, 2 * std::expm1(-1.0)},
+      {kElu, 3, 3},
+      {kReciprocal, 4, 0.25},
+      {kSquareRoot, 9, 3},
   };
   for (const auto& [function, x, result] : kCases) {
-    EXPECT_NEAR(run(function, x), result, std::abs(result) * 0x1p-11) << function << " of " << x;
+    EXPECT_NEAR(run(function, x), result, std::abs(result) * 0x1p-11)
+        << static_cast<int>(function) << " of " << x;
   }
 }
 

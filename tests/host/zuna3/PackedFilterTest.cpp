@@ -1,3 +1,6 @@
+// How filters lie in memory for ZUNA 3.0, packed and compressed. The accelerator reads a filter in
+// 16 lanes at the same time. In memory, the lanes follow each other.
+
 #include <gmock/gmock.h>
 
 #include <random>
@@ -13,8 +16,9 @@ using testing::ElementsAre;
 using testing::Pair;
 using testing::ThrowsMessage;
 
-// The weights that a packed filter has when one of its bytes isn't 0: where, and what.
-std::vector<std::pair<size_t, int>> ReadOne(const FilterFields& fields, uint64_t byte) {
+// Reads a packed filter in which the byte at offset `byte` is 7 and all others are 0. Returns the
+// index and the value of each weight that isn't 0.
+std::vector<std::pair<size_t, int>> ReadWithOneByte(const FilterFields& fields, uint64_t byte) {
   std::vector<uint8_t> bytes(fields.GetSize());
   bytes.at(byte) = 7;
   std::vector<std::pair<size_t, int>> found;
@@ -29,8 +33,8 @@ TEST(PackedFilter, FindsEachWeight) {
   const struct {
     const char* name;
     FilterFields fields;
-    size_t weight;  // ((((slice, output), layer), row), column), input
-    uint64_t lane, byte;
+    size_t weight;        // its index in the order slice, output, layer, row, column, input
+    uint64_t lane, byte;  // where it lies: the lane, and the offset in it
   } kCases[] = {
       {"singly",
        {.dde_wt_k = 20, .dde_wt_h = 3, .dde_wt_w = 3, .wt_c = 5, .wt_bank_pitch = 10},
@@ -147,17 +151,17 @@ TEST(PackedFilter, FindsEachWeight) {
   for (const auto& [name, fields, weight, lane, byte] : kCases) {
     SCOPED_TRACE(name);
     const uint64_t place = lane * fields.wt_bank_pitch * 16 + byte;
-    EXPECT_THAT(ReadOne(fields, place), ElementsAre(Pair(weight, 7)));
+    EXPECT_THAT(ReadWithOneByte(fields, place), ElementsAre(Pair(weight, 7)));
     if (fields.GetWeightSize() == 2) {
-      EXPECT_THAT(ReadOne(fields, place + 1), ElementsAre(Pair(weight, 7 << 8)));
+      EXPECT_THAT(ReadWithOneByte(fields, place + 1), ElementsAre(Pair(weight, 7 << 8)));
     }
   }
 }
 
-TEST(PackedFilter, PutsBackWhatWasLeftOut) {
-  // A group has four weights of an output and 12 bytes of padding. The first tile of a lane holds
-  // one group, the second one two. Of output 1 the weights are 1, 9, 9, 2, of output 17 all 9, of
-  // output 33 they are 3, 4, 5, 6.
+TEST(PackedFilter, PutsBackTheWeightsThatWereLeftOut) {
+  // The weight 9 is left out. A group holds the four weights of an output, and 12 bytes of padding.
+  // In each lane, the first tile has one group, and the second tile has two. The weights of output
+  // 1 are 1, 9, 9, 2, those of output 17 are all 9, and those of output 33 are 3, 4, 5, 6.
   const FilterFields fields = {.dde_wt_k = 48,
                                .wt_c = 4,
                                .wt_bank_pitch = 8,
@@ -169,7 +173,7 @@ TEST(PackedFilter, PutsBackWhatWasLeftOut) {
   std::vector<uint8_t> bytes(fields.GetSize());
   uint8_t* const lane = &bytes[1 * 8 * 16];
   lane[0] = 0b1001, lane[16] = 1, lane[17] = 2;
-  lane[64] = 0, lane[80] = 0b1111;  // nothing is kept of the first group: no row for it
+  lane[64] = 0, lane[80] = 0b1111;  // the first group stores no weights, only its bitmap
   lane[96] = 3, lane[97] = 4, lane[98] = 5, lane[99] = 6;
   const std::vector<uint16_t> weights = ReadPackedFilter(fields, bytes);
   ASSERT_EQ(weights.size(), 48 * 4u);
@@ -178,7 +182,8 @@ TEST(PackedFilter, PutsBackWhatWasLeftOut) {
   EXPECT_THAT(output(17), ElementsAre(9, 9, 9, 9));
   EXPECT_THAT(output(33), ElementsAre(3, 4, 5, 6));
 
-  // Halves are left out whole, and without several tiles their channels don't count.
+  // Numbers of half precision are left out as a whole. With a single tile, first_tile_c and tile_c
+  // don't matter.
   FilterFields halves = {.dde_it_mode = kHalf,
                          .wt_c = 3,
                          .wt_bank_pitch = 2,
@@ -190,7 +195,7 @@ TEST(PackedFilter, PutsBackWhatWasLeftOut) {
   EXPECT_THAT(ReadPackedFilter(halves, bytes), ElementsAre(0x3C00, 0x1234, 0x3C00));
 }
 
-TEST(PackedFilter, NamesWhatIsWrong) {
+TEST(PackedFilter, ReportsTheFieldThatIsWrong) {
   const struct {
     FilterFields fields;
     const char* text;
@@ -211,8 +216,10 @@ TEST(PackedFilter, NamesWhatIsWrong) {
   }
 }
 
-TEST(PackedFilter, SurvivesDamage) {
+TEST(PackedFilter, SurvivesRandomFieldsAndBytes) {
   std::mt19937 random(1);
+  // Returns a number up to `most`, which is usually small, since small numbers are accepted more
+  // often.
   const auto draw = [&](uint32_t most) -> uint32_t {
     return random() % 16 == 0 ? random() % (most + 1) : std::min<uint32_t>(most, 1 + random() % 3);
   };

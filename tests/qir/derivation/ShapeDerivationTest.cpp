@@ -8,6 +8,7 @@
 namespace quiren::qir {
 namespace {
 
+// Returns the extents of the results as text, or what is logged if they can't be derived.
 std::string DeriveText(const Layer& layer, const std::vector<Dimensions>& inputs) {
   host::TakeLogTexts();
   const auto shapes = DeriveOutputShapes(layer, inputs);
@@ -15,8 +16,9 @@ std::string DeriveText(const Layer& layer, const std::vector<Dimensions>& inputs
   return fmt::format("{}", fmt::join(*shapes, " "));
 }
 
-// The extents of the results, or what is logged in their place. The operands have the extents that
-// `text` gives them; its results are what the layer was compiled with.
+// Does the same for a layer that `text` describes as in LayerText.h. The results in `text` are
+// those that the layer was compiled with; the derived ones can differ. `set` sets the layer's
+// parameters.
 template <typename T>
 std::string Derive(const std::string& text, const std::function<void(T&)>& set = {}) {
   Context context;
@@ -99,7 +101,7 @@ TEST(ShapeDerivation, Convolutions) {
             "<2 x 3 x 5>");
 }
 
-TEST(ShapeDerivation, Movement) {
+TEST(ShapeDerivation, LayersThatMoveElements) {
   const auto axis1 = [](auto& l) { l.axis = 1; };
   EXPECT_EQ(Derive<ConcatLayer>("f32[1,2,3] f32[1,4,3] -> f32[1,6,3]", axis1), "<1 x 6 x 3>");
   EXPECT_EQ(Derive<ConcatLayer>("f32[1,2,3] f32[1,4,2] -> f32[1,6,3]", axis1),
@@ -134,7 +136,7 @@ TEST(ShapeDerivation, Movement) {
   EXPECT_EQ(Derive<PadLayer>("f32[4,5] i32[2,2]{1,0,2,3} -> f32[5,10]"), "<5 x 10>");
 }
 
-TEST(ShapeDerivation, BlocksAndMemory) {
+TEST(ShapeDerivation, LayersThatMoveBlocksAndChangeMemoryLayouts) {
   const auto block2 = [](auto& l) { l.blockSize = 2; };
   EXPECT_EQ(Derive<BatchToSpaceLayer>("f32[8,2,3,5] i32{2,2} i32[2,2]{0,0,0,1} -> f32[2,4,5,5]"), "<2 x 4 x 5 x 5>");
   EXPECT_EQ(Derive<BatchToSpaceLayer>("f32[8,2,3,5] i32{2,2} i32[2,2]{2,2,0,0} -> f32[2,4,5,5]"),
@@ -161,14 +163,14 @@ TEST(ShapeDerivation, BlocksAndMemory) {
             "ERROR: Dimensions should be less than or equal to pitches");
 }
 
-TEST(ShapeDerivation, DetectionAndRecurrent) {
+TEST(ShapeDerivation, DetectionResizingAndRecurrentLayers) {
   EXPECT_EQ(Derive<BoxNmsLimitLayer>("f32[9,2] f32[9,8] i32[9] -> f32[?] f32[?,4] i32[?] i32[?]"),
             "<?> <? x 4> <?> <?>");
   EXPECT_EQ(Derive<BboxTransformLayer>("f32[5,4] f32[5,8] i32[5] f32[1,2] -> f32[5,8]"), "<5 x 8>");
   EXPECT_EQ(Derive<HeatmapMaxKeyLayer>("f32[2,9,9,17] f32[2,4] -> f32[2,17] f32[2,17,2]"), "<2 x 17> <2 x 17 x 2>");
   EXPECT_EQ(Derive<RoiAlignLayer>("f32[1,8,8,3] f32[5,4] i32[5] -> f32[?,?,2,3]"),
             "ERROR: RoiAlignLayer: output dimensions[i][1] should not be dynamic.");
-  // Quotients of extents aren't exact: 7 * (29 / 7.0) is more than 29.
+  // The quotient of two extents isn't exact: 7 * (29 / 7.0) is more than 29.
   EXPECT_EQ(Derive<ResizeLayer>("f32[1,7,5,3] -> f32[1,29,8,3]"), "<1 x 29 x 8 x 3>");
   EXPECT_EQ(Derive<ResizeLayer>("f32[1,5,5,3] -> f32[1,5,5,3]", [](auto& l) { l.heightScaling = 1.5; }),
             "<1 x 8 x 5 x 3>");
@@ -182,7 +184,9 @@ TEST(ShapeDerivation, DetectionAndRecurrent) {
 
 // clang-format on
 
-TEST(ShapeDerivation, PartsOfCompositesFindTheirOperands) {
+// Only `x` is an operand of the composite with a dynamic extent, until a layer also reads
+// `elsewhere`.
+TEST(ShapeDerivation, LayersInACompositeGetTheExtentsOfItsOperands) {
   Context context;
   GraphBuilder builder(*context.GetModule().AddGraph());
   const Shape stored(DataType::Float32, {kDynamic, 3});
@@ -200,7 +204,7 @@ TEST(ShapeDerivation, PartsOfCompositesFindTheirOperands) {
             "ERROR: CompositeLayer: operand shape should not be dynamic.");
 }
 
-TEST(ShapeDerivation, EveryOperandNeedsExtents) {
+TEST(ShapeDerivation, NeedsTheExtentsOfEveryOperand) {
   Context context;
   GraphBuilder builder(*context.GetModule().AddGraph());
   auto* add = test::MakeLayer<ElementWiseAddLayer>(builder, "f32[2] f32[2] -> f32[2]");

@@ -22,7 +22,7 @@ using testing::HasSubstr;
 
 class ImportTest : public test::GraphTest {
  protected:
-  // Empty when there is no module.
+  // Returns the module as text, or "" if there is none or it isn't valid.
   static std::string Print(mlir::OwningOpRef<mlir::ModuleOp> module) {
     std::string text;
     llvm::raw_string_ostream stream(text);
@@ -31,15 +31,15 @@ class ImportTest : public test::GraphTest {
   }
   std::string Import() { return Print(ImportModule(*mlirContext, graph)); }
 
-  static void Note(Context& context, AnnotationList& notes, const char* key,
-                   const AnnotationValue* value) {
-    notes.Set(context.InternString(key), value);
+  static void Annotate(Context& context, AnnotationList& annotations, const char* key,
+                       const AnnotationValue* value) {
+    annotations.Set(context.InternString(key), value);
   }
 
   std::unique_ptr<mlir::MLIRContext> mlirContext = MakeContext();
 };
 
-TEST_F(ImportTest, ReadsLikeTheNetwork) {
+TEST_F(ImportTest, GivesTheTextOfASmallNetwork) {
   Tensor* x = AddInput({DataType::UInt8Asymmetric, {1, 4, 4, 2}, 0.5f, 128});
   Tensor* flag = AddInput({DataType::Boolean, {1}});
   const std::vector<uint8_t> weights(2, 7);
@@ -59,8 +59,9 @@ TEST_F(ImportTest, ReadsLikeTheNetwork) {
   builder.origin = context.CreateOrigin(12, "conv_3");
   auto* conv = builder.Create<Conv2DLayer>(result, {x, filter, bias}, NNSize{1, 1},
                                            NNPadding{0, 0, 0, 0}, NNSize{1, 1});
-  Note(context, conv->annotations, "HSEID", context.CreateAnnotation(AnnotationKind::UInt32, 7));
-  Note(context, conv->GetOutput()->annotations, "Factor", context.CreateAnnotation(0.5));
+  Annotate(context, conv->annotations, "HSEID",
+           context.CreateAnnotation(AnnotationKind::UInt32, 7));
+  Annotate(context, conv->GetOutput()->annotations, "Factor", context.CreateAnnotation(0.5));
   auto* choice = builder.Create<IfLayer>(result, {flag, conv->GetOutput()});
   choice->subgraphs.first.Set(makeBranch(std::type_identity<ReLULayer>()));
   choice->subgraphs.second.Set(makeBranch(std::type_identity<TanhLayer>()));
@@ -71,15 +72,17 @@ TEST_F(ImportTest, ReadsLikeTheNetwork) {
   EXPECT_EQ(Import(), expected.str());
 }
 
-TEST_F(ImportTest, KeepsNotesOfEachKind) {
+// Only annotations that name a target are left out.
+TEST_F(ImportTest, ImportsAnnotations) {
   Tensor* x = AddInput({1});
   const AnnotationValue* target = context.CreateAnnotation(AnnotationKind::Target, 1);
   const AnnotationValue* byte = context.CreateAnnotation(AnnotationKind::UInt8, 255);
-  Note(context, graph.annotations, "Long", context.CreateAnnotation(AnnotationKind::Int64, -1));
-  Note(context, graph.inputs[0]->annotations, "Yes", context.CreateBoolAnnotation());
+  Annotate(context, graph.annotations, "Long", context.CreateAnnotation(AnnotationKind::Int64, -1));
+  Annotate(context, graph.inputs[0]->annotations, "Yes", context.CreateBoolAnnotation());
   auto* split = builder.Create<SplitLayer>({x->shape, x->shape}, {x}, 0u, true);
-  Note(context, split->annotations, "Target", target);
-  Note(context, split->GetOutput(1)->annotations, "List", context.CreateAnnotation({target, byte}));
+  Annotate(context, split->annotations, "Target", target);
+  Annotate(context, split->GetOutput(1)->annotations, "List",
+           context.CreateAnnotation({target, byte}));
   AddOutput(split->GetOutput(1));
 
   const std::string text = Import();
@@ -89,7 +92,7 @@ TEST_F(ImportTest, KeepsNotesOfEachKind) {
   EXPECT_THAT(text, Not(HasSubstr("Target")));
 }
 
-// Both the one that is wanted first, and a graph's layers, find them above.
+// A constant becomes an operation in front of those that are there, when a layer first needs it.
 TEST_F(ImportTest, PutsTheLatestConstantFirst) {
   Tensor* x = AddInput({1});
   Constant* a = MakeFloats({1});
@@ -129,7 +132,9 @@ TEST_F(ImportTest, GivesEachFunctionItsOwnConstants) {
   EXPECT_EQ(count("func.func @"), 2);
 }
 
-TEST_F(ImportTest, ATransposedConvolutionOfTheOtherKindStridesByItsRate) {
+// The other transposed convolution, TransposeConv2DVariant, has its real stride in another
+// parameter.
+TEST_F(ImportTest, ImportsTheRateOfATransposeConv2DVariantAsItsStride) {
   Tensor* x = AddInput({1, 4, 4, 1});
   Tensor* y =
       Add<TransposeConv2DVariant>({x, x, x}, NNSize{5, 5}, NNPadding{}, NNSize{1, 1}, NNSize{1, 2});
@@ -137,7 +142,7 @@ TEST_F(ImportTest, ATransposedConvolutionOfTheOtherKindStridesByItsRate) {
   EXPECT_THAT(Import(), HasSubstr("stride = #qir.size<height : 3, width : 2>"));
 }
 
-TEST_F(ImportTest, RefusesWhatHasNoValue) {
+TEST_F(ImportTest, RefusesATensorThatHasNoValueInTheModule) {
   Tensor* x = AddInput({2});
   Constant* constant = MakeFloats({2});
   const auto fails = [&](Tensor* operand, const char* text) {
@@ -159,7 +164,7 @@ TEST_F(ImportTest, RefusesWhatHasNoValue) {
   fails(inside, "Import tensor 'OpResult' isn't implemented");
 }
 
-TEST_F(ImportTest, TakesSingleLayers) {
+TEST_F(ImportTest, ImportsASingleLayer) {
   Tensor* x = AddInput({2});
   Tensor* sum = Add<ElementWiseAddLayer>({x, x});
   Tensor* scaled = Add<ElementWiseMulLayer>({sum, MakeFloats({2})});
@@ -178,7 +183,7 @@ TEST_F(ImportTest, TakesSingleLayers) {
   EXPECT_EQ(import(builder.Create<CommonCustomLayer>(x->shape, {x})->GetOutput()), "");
 }
 
-TEST_F(ImportTest, EveryLayerBecomesAnOperationThatCanBeReadAgain) {
+TEST_F(ImportTest, EveryLayerBecomesAnOperationThatTheParserReads) {
   test::AddEveryLayer(graph, *AddInput({1, 2, 4, 8}));
   const std::string text = Import();
   ASSERT_NE(text, "");

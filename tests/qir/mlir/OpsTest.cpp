@@ -9,21 +9,22 @@
 namespace mlir::qir {
 namespace {
 
-TEST(Ops, SayWhatIsWrongWithThem) {
+TEST(Ops, TheVerifierSaysWhatIsWrong) {
   const auto context = quiren::qir::MakeContext();
-  std::string complaint;
+  std::string firstError;
   ScopedDiagnosticHandler handler(context.get(), [&](Diagnostic& diagnostic) {
-    if (complaint.empty()) complaint = diagnostic.str();
+    if (firstError.empty()) firstError = diagnostic.str();
   });
-  // With %x and %y of a QIR shape, T, and %t of another type.
+  // Returns the first error for an operation, or "" if it is valid. The operation can use the
+  // values %x and %y, whose type T is a QIR shape, and %t, whose type is i8.
   const auto check = [&](const std::string& operation) {
-    complaint.clear();
+    firstError.clear();
     const OwningOpRef<ModuleOp> module = parseSourceString<mlir::ModuleOp>(
         "!T = !qir.shape<[2x!qir.Float32]>\n%x = \"qir.const\"() : () -> !T\n"
         "%y = \"qir.const\"() : () -> !T\n%t = builtin.unrealized_conversion_cast to i8\n" +
             operation,
         context.get());
-    return complaint;
+    return firstError;
   };
 
   const std::pair<const char*, const char*> cases[] = {
@@ -64,7 +65,7 @@ TEST(Ops, SayWhatIsWrongWithThem) {
   }
 }
 
-TEST(Ops, ConstantsGiveTheirBytes) {
+TEST(Ops, AConstantGivesItsBytesWhateverAttributeHoldsThem) {
   const auto context = quiren::qir::MakeContext();
   const auto type =
       ShapeType::get(context.get(), quiren::qir::Shape(quiren::qir::DataType::Int8, {2}));

@@ -26,21 +26,22 @@ std::string Print(T value) {
 
 class TypesTest : public testing::Test {
  protected:
-  // What the text is read as, printed again; or the first complaint.
+  // Parses a type or an attribute. Returns it printed again, or the first error.
   std::string Read(StringRef text) {
-    std::string complaint;
+    std::string firstError;
     ScopedDiagnosticHandler handler(context.get(), [&](Diagnostic& diagnostic) {
-      if (complaint.empty()) complaint = diagnostic.str();
+      if (firstError.empty()) firstError = diagnostic.str();
     });
     const std::string operation = ("\"qir.NopLayer\"() {it = " + text + "} : () -> ()").str();
     auto module = parseSourceString<ModuleOp>(operation, context.get());
-    return module ? Print(module->getBody()->front().getAttr("it")) : complaint;
+    return module ? Print(module->getBody()->front().getAttr("it")) : firstError;
   }
 
   std::unique_ptr<MLIRContext> context = core::MakeContext();
 };
 
-TEST_F(TypesTest, AreReadAndPrinted) {
+// An empty expectation stands for the same text.
+TEST_F(TypesTest, AreParsedAndPrinted) {
   const std::pair<const char*, const char*> cases[] = {
       {"!qir.Float32", ""},
       {"!qir.symmetric.Int8", ""},
@@ -101,12 +102,12 @@ TEST_F(TypesTest, AreReadAndPrinted) {
   }
 }
 
-TEST_F(TypesTest, LinksKeepTheirTwoNumbersApart) {
+TEST_F(TypesTest, ALinkIsWrittenAsOneNumberOf64Bits) {
   const auto link = parseAttribute("#qir.iolink<internal : 4294967298>", context.get());
   EXPECT_EQ(link, IOLinkAttr::get(context.get(), core::IOLink(2, 1, false)));
 }
 
-TEST_F(TypesTest, ShapesKeepTheirOwnExtentsAndScales) {
+TEST_F(TypesTest, AShapeHoldsItsOwnCopyOfExtentsAndScales) {
   ShapeType type;
   {
     std::vector<float> scales(8, 0.5f);
@@ -122,8 +123,9 @@ TEST_F(TypesTest, ShapesKeepTheirOwnExtentsAndScales) {
             "5.000000e-01, 5.000000e-01, 2.500000e-01}>, !qir.qoffsets<{4, 3, 3, 3, 3, 3, 3, 3}>>");
 }
 
-// Scales that count as equal elsewhere would become one type, or not, as the hash has it.
-TEST_F(TypesTest, ShapesAreEqualWhenTheirBitsAre) {
+// Elsewhere, scales that nearly agree count as equal. Here it would depend on their hashes whether
+// such shapes become one type.
+TEST_F(TypesTest, ShapesAreEqualOnlyIfAllTheirBitsAre) {
   const auto get = [&](DataType type, QuantInfo quant) {
     return ShapeType::get(context.get(), Shape(type, {1, 2}, quant));
   };
@@ -134,13 +136,13 @@ TEST_F(TypesTest, ShapesAreEqualWhenTheirBitsAre) {
             get(DataType::Int8Symmetric, QuantInfo(near)));
   EXPECT_NE(get(DataType::Int8Symmetric, QuantInfo(0.1f)),
             get(DataType::Int8Asymmetric, QuantInfo(0.1f)));
-  // It isn't printed there, but read.
+  // The scale of a type that isn't quantised isn't printed, but code can read it.
   EXPECT_NE(get(DataType::Int32, QuantInfo(0.1f)), get(DataType::Int32, QuantInfo(near)));
 }
 
-// MLIR compares a new type or attribute with all that lie in its way, so many of them find whatever
-// isn't compared.
-TEST_F(TypesTest, UnequalOnesStayUnequal) {
+// MLIR looks a new type or attribute up in a hash table, and compares it with those that it meets
+// there. With many of them, a field that isn't compared makes two of them one.
+TEST_F(TypesTest, DifferentTypesAndAttributesNeverBecomeOne) {
   const std::vector<uint8_t> bytes(20000);
   for (uint32_t i = 1; i < bytes.size(); ++i) {
     const auto get = [&](const core::Dimensions& dims, float scale, int32_t zeroPoint) {
@@ -154,7 +156,7 @@ TEST_F(TypesTest, UnequalOnesStayUnequal) {
   }
 }
 
-TEST_F(TypesTest, ShapesHaveViews) {
+TEST_F(TypesTest, AShapeCanBeBroughtToFourAxes) {
   const auto get = [&](core::Dimensions dims) {
     return ShapeType::get(context.get(), Shape(DataType::Int8Symmetric, dims, 0.5f));
   };
@@ -163,9 +165,9 @@ TEST_F(TypesTest, ShapesHaveViews) {
   EXPECT_EQ(get({2, 1, 1, 3}).ToFullyConnected4D(), get({2, 1, 1, 3}));
 }
 
-// MLIR compares a new attribute with all that lie in its way, so that constants with the same bytes
-// would become one in some contexts, and not in others.
-TEST(DataAttributes, OfTwoConstantsAreAlwaysTwo) {
+// If attributes were equal when their bytes are, constants with the same bytes would become one in
+// some contexts and not in others: it depends on what MLIR meets in its hash table.
+TEST(DataAttributes, ConstantsWithTheSameBytesStayDifferent) {
   constexpr size_t kContexts = 2000, kSize = 64;
   const std::vector<uint8_t> bytes(2 * kContexts * kSize);
   for (size_t i = 0; i < kContexts; ++i) {
@@ -180,15 +182,18 @@ TEST(DataAttributes, OfTwoConstantsAreAlwaysTwo) {
   }
 }
 
-// Once the heap has had a large block, it keeps more of what the caller frees.
-TEST(DataAttributes, LeaveTheHeapAsItWas) {
+// After malloc has freed a large block, it returns less memory to the system. So large attributes
+// must not come from malloc.
+TEST(DataAttributes, ALargeAttributeTakesNoMemoryFromMalloc) {
   const auto context = core::MakeContext();
   const size_t before = mallinfo2().hblkhd;
   EXPECT_NE(DataAttr::get(context.get(), 40 << 20).getBuffer().data(), nullptr);
   EXPECT_EQ(mallinfo2().hblkhd, before);
 }
 
-TEST(DataAttributes, AreWrittenWhereTheyAreCopiedTo) {
+// An attribute with a function that writes its bytes calls it for each copy, until getBytes has
+// stored them.
+TEST(DataAttributes, BytesCanBeMadeWhereTheyAreCopiedTo) {
   const auto context = core::MakeContext();
   std::vector<uint8_t*> written;
   const BytesAttr data = DataAttr::get(context.get(), 2, [&](uint8_t* destination) {
@@ -203,7 +208,7 @@ TEST(DataAttributes, AreWrittenWhereTheyAreCopiedTo) {
   std::vector<uint8_t> again(2);
   data.copyTo(again.data());
   EXPECT_EQ(again, copy);
-  EXPECT_EQ(written.size(), 2u) << "what is there needn't be made again";
+  EXPECT_EQ(written.size(), 2u) << "bytes that are stored needn't be made again";
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The passes that prepare a graph for accelerators: conversions as layers of their own or as part
-// of others, and the shapes that they like.
+// Tests of the passes that prepare a graph for an accelerator: they make conversions between types
+// separate layers or a part of others, and give images the proportions that suit an accelerator.
 
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/Pooling.h"
@@ -13,6 +13,7 @@ using compiler::TargetId;
 
 class AcceleratorPassesTest : public test::GraphTest {
  protected:
+  // Adds a convolution that has as many filters as `x` has channels.
   template <typename T = Conv2DLayer>
   Tensor* Convolve(Tensor* x, const Shape& result, uint32_t window = 1) {
     const uint32_t channels = x->shape.Back();
@@ -25,18 +26,19 @@ class AcceleratorPassesTest : public test::GraphTest {
     Tensor* bias = MakeFloats({channels});
     return Add<T>(result, {x, weights, bias}, NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
   }
+  // Returns what the hardware of a ZUNA can do with the sums of a convolution.
   static OutputStage GetOutputStage(TargetId::Kind target) {
     return {[=](auto&... shapes) { return zuna::CheckIntRequant(target, shapes...); },
             [](auto&... shapes) { return zuna::ComputeAccumulatorExtraBits(shapes...).overflows; }};
   }
 
   const Shape real{DataType::Float32, {1, 4, 4, 8}};
-  const Shape uint8{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.02f, 128};
-  const Shape positive{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 0};
-  const Shape finer{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 100};
+  const Shape uint8{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.02f, 128};   // from -2.56 to 2.54
+  const Shape positive{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 0};  // from 0 to 2.55
+  const Shape finer{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 100};   // from -1 to 1.55
 };
 
-TEST_F(AcceleratorPassesTest, ConversionsInsideLayersComeOut) {
+TEST_F(AcceleratorPassesTest, AConversionWithinALayerBecomesASeparateLayer) {
   Tensor* floats = AddInput(real);
   Tensor* bytes = AddInput(uint8);
   AddOutput(Add<ReLULayer>(real, {bytes}));
@@ -47,7 +49,9 @@ TEST_F(AcceleratorPassesTest, ConversionsInsideLayersComeOut) {
   EXPECT_EQ(graph.front().GetOutput()->shape, uint8);
 }
 
-TEST_F(AcceleratorPassesTest, OnlyFloatsAreConverted) {
+// None of these layers has 8-bit data on one side and floats on the other, but for convolutions,
+// which can convert their result themselves.
+TEST_F(AcceleratorPassesTest, LayersThatNeedNoSeparateConversionStay) {
   Tensor* bytes = AddInput(uint8);
   Tensor* indexes = Add<ArgMaxLayer>({DataType::Int32, {1, 4, 4}}, {bytes}, 3u);
   Add<EqualLayer>({DataType::Boolean, uint8}, {bytes, bytes});
@@ -58,6 +62,7 @@ TEST_F(AcceleratorPassesTest, OnlyFloatsAreConverted) {
   QuantizationPass(TargetId::ZUNA_1_5).Run(graph);
   EXPECT_EQ(Print(), before);
 
+  // Of the ZUNAs, version 3.0 can also convert the result of a depthwise convolution, 2.1 can't.
   Convolve<DepthwiseConv2DLayer>(bytes, real);
   const std::string kinds = Kinds();
   DequantizationPass(TargetId::ZUNA_3_0).Run(graph);
@@ -66,23 +71,27 @@ TEST_F(AcceleratorPassesTest, OnlyFloatsAreConverted) {
   EXPECT_EQ(Kinds(), kinds + " DequantizeLayer");
 }
 
-TEST_F(AcceleratorPassesTest, ConvolutionsTakeOverConversions) {
+TEST_F(AcceleratorPassesTest, AConvolutionTakesOverTheConversionOfItsResult) {
   constexpr TargetId::Kind kTarget = TargetId::ZUNA_1_5;
   Tensor* x = AddInput(uint8);
   AddOutput(Add<RequantizeLayer>(finer, {Convolve(x, uint8)}));
   AddOutput(Add<QuantizeLayer>(uint8, {Convolve(AddInput(real), real)}));
-  // The first type has no numbers below 0, or above 2.54.
+  // The convolution's result has no numbers below 0, as behind a ReLU. `uint8` would not cut them
+  // off.
   AddOutput(Add<RequantizeLayer>(uint8, {Convolve(x, positive)}));
   AddOutput(Add<DequantizeLayer>(real, {Convolve(x, uint8)}));
-  // A factor of 20000 is more than the hardware has.
+  // The hardware can't scale a result by a factor as large as this conversion needs.
   const Shape tiny(DataType::UInt8Asymmetric, uint8, 1e-8f, 0);
   AddOutput(Add<RequantizeLayer>(tiny, {Convolve(x, uint8)}));
   AddOutput(Add<RequantizeLayer>(finer, {Convolve<DepthwiseConv2DLayer>(x, uint8)}));
+
+  // If the accumulator were too narrow for the sums, no convolution could take over a conversion.
   OutputStage narrow = GetOutputStage(kTarget);
   narrow.exceedsAccumulator = [](auto&...) { return true; };
   const std::string before = Kinds();
   MergeQuantizationRelatedOpsIntoConvPass(kTarget, narrow).Run(graph);
   EXPECT_EQ(Kinds(), before);
+
   RunAndCompare(MergeQuantizationRelatedOpsIntoConvPass(kTarget, GetOutputStage(kTarget)),
                 uint8.GetScale());
   EXPECT_EQ(Kinds(),
@@ -92,7 +101,7 @@ TEST_F(AcceleratorPassesTest, ConvolutionsTakeOverConversions) {
   EXPECT_EQ(graph.outputs[1]->GetInput(0)->shape, uint8);
 }
 
-TEST_F(AcceleratorPassesTest, ElementWiseLayersTakeOverRequantization) {
+TEST_F(AcceleratorPassesTest, AnElementWiseLayerTakesOverTheRequantizationOfItsResult) {
   Tensor* x = AddInput(uint8);
   const Shape wide(DataType::Int16Symmetric, uint8, 0.001f);
   AddOutput(Add<RequantizeLayer>(finer, {Add<ReLULayer>({x})}));
@@ -102,8 +111,9 @@ TEST_F(AcceleratorPassesTest, ElementWiseLayersTakeOverRequantization) {
   EXPECT_EQ(Kinds(), "ReLULayer ReLULayer RequantizeLayer SigmoidLayer RequantizeLayer");
 }
 
-// A type that has no numbers below 0 is a rectifier, too.
-TEST_F(AcceleratorPassesTest, ElementWiseLayersKeepTheLimitsOfTheirResult) {
+// A result whose type has no numbers below 0 is cut off there, as by a ReLU. Then the conversion to
+// a type with negative numbers must stay, unless the result can't be negative anyway.
+TEST_F(AcceleratorPassesTest, AnElementWiseLayerKeepsATypeThatCutsOffItsResult) {
   Tensor *x = AddInput(uint8), *y = AddInput(positive);
   AddOutput(Add<RequantizeLayer>(uint8, {Add<ReLULayer>({y})}));
   AddOutput(Add<RequantizeLayer>(uint8, {Add<ElementWiseMinLayer>(positive, {x, y})}));
@@ -112,7 +122,9 @@ TEST_F(AcceleratorPassesTest, ElementWiseLayersKeepTheLimitsOfTheirResult) {
   EXPECT_EQ(Kinds(), "ReLULayer ElementWiseMinLayer RequantizeLayer NegLayer RequantizeLayer");
 }
 
-TEST_F(AcceleratorPassesTest, LinesBecomePictures) {
+// Global poolings and pointwise convolutions compute the same for any height and width of the same
+// area.
+TEST_F(AcceleratorPassesTest, NarrowImagesGetBetterProportions) {
   const auto isGlobal = [](const Layer& layer) {
     const auto* pool = layer.As<Pool2DBase>();
     return pool && zuna::IsSupportedGlobalPool2D(
@@ -130,6 +142,7 @@ TEST_F(AcceleratorPassesTest, LinesBecomePictures) {
                                   NNPadding{}));
     AddOutput(Convolve(x, x->shape));
   }
+  // A pooling stays as it is if a layer with a number for each channel reads its result.
   const Shape pixel(DataType::Float32, {1, 1, 1, 16});
   Tensor* pooled = Add<AvgPool2DLayer>(pixel, {AddInput({1, 1, 49, 16})}, NNSize{49, 1},
                                        NNSize{1, 1}, NNPadding{});

@@ -1,4 +1,4 @@
-// The passes that only take away, replace or note something small.
+// Tests of small passes: each removes or replaces single layers, or collects information.
 
 #include "qir/Rewrite.h"
 #include "qir/passes/Passes.h"
@@ -11,7 +11,9 @@ using testing::ElementsAre;
 
 using CleanUpTest = test::GraphTest;
 
-TEST_F(CleanUpTest, DeadCodeGoes) {
+// Layers whose results are neither outputs nor states are removed. A WaitLayer, which has no
+// result, stays.
+TEST_F(CleanUpTest, RemovesDeadCode) {
   Tensor* x = AddInput({1, 2, 2, 4});
   Tensor* y = Add<AbsLayer>({x});
   Add<NegLayer>({Add<ReLULayer>({y})});
@@ -24,7 +26,7 @@ TEST_F(CleanUpTest, DeadCodeGoes) {
   EXPECT_EQ(Kinds(), "AbsLayer WaitLayer SqrtLayer LoadLayer TanhLayer UpdateInputLayer");
 }
 
-TEST_F(CleanUpTest, LayersInsideACompositeKeepWhatTheyRead) {
+TEST_F(CleanUpTest, ALayerThatACompositeReadsIsNotDead) {
   Tensor* x = AddInput({4});
   Tensor* other = Add<AbsLayer>({x});
   Layer* first = Add<ReLULayer>({x})->GetProducer();
@@ -37,7 +39,8 @@ TEST_F(CleanUpTest, LayersInsideACompositeKeepWhatTheyRead) {
   EXPECT_EQ(Kinds(), "AbsLayer CompositeLayer");
 }
 
-TEST_F(CleanUpTest, EveryOutputIsComputedByALayer) {
+// Outputs that are an input or a constant get a layer that copies it.
+TEST_F(CleanUpTest, EveryOutputIsTheResultOfALayer) {
   Tensor* x = AddInput({4});
   AddOutput(x);
   AddOutput(Add<ReLULayer>({x}));
@@ -47,7 +50,7 @@ TEST_F(CleanUpTest, EveryOutputIsComputedByALayer) {
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->GetProducer(), &graph.front());
 }
 
-TEST_F(CleanUpTest, ConstantsOfOneValueBecomeScalars) {
+TEST_F(CleanUpTest, AConstantWhoseElementsAreEqualBecomesAScalar) {
   Tensor* x = AddInput({2, 4});
   const Shape shape = x->shape;
   const auto fill = [&](const Dimensions& dims) {
@@ -56,7 +59,7 @@ TEST_F(CleanUpTest, ConstantsOfOneValueBecomeScalars) {
   const float zeros[] = {0.0f, -0.0f, 0.0f, 0.0f};
   const struct {
     Tensor *first, *second;
-    std::vector<uint32_t> ranks;  // afterwards
+    std::vector<uint32_t> ranks;  // of both operands after the pass
   } cases[] = {
       {x, fill({4}), {2, 0}},
       {fill({2, 4}), x, {0, 2}},
@@ -76,29 +79,29 @@ TEST_F(CleanUpTest, ConstantsOfOneValueBecomeScalars) {
   }
 }
 
-TEST_F(CleanUpTest, RelayoutsTakeOverCasts) {
-  const Shape half(DataType::Float16, {4}), whole(DataType::Float32, {4});
+TEST_F(CleanUpTest, ARelayoutTakesOverTheCastNextToIt) {
+  const Shape float16(DataType::Float16, {4}), float32(DataType::Float32, {4});
   const auto relayout = [&](const Shape& result, Tensor* x) {
     return Add<RelayoutLayer>(result, {x}, Pitch(), Pitch());
   };
-  Tensor* x = AddInput(whole);
-  AddOutput(relayout(half, Add<CastLayer>(half, {x})));
-  AddOutput(Add<CastLayer>(half, {relayout(whole, x)}));
-  Tensor* shared = Add<CastLayer>(half, {x});
-  AddOutput(relayout(half, shared));
-  AddOutput(relayout(half, shared));
+  Tensor* x = AddInput(float32);
+  AddOutput(relayout(float16, Add<CastLayer>(float16, {x})));
+  AddOutput(Add<CastLayer>(float16, {relayout(float32, x)}));
+  Tensor* shared = Add<CastLayer>(float16, {x});
+  AddOutput(relayout(float16, shared));
+  AddOutput(relayout(float16, shared));
   const Shape bytes(DataType::Int8Asymmetric, {4}, 0.01f, 3);
-  Tensor* quantised = Add<CastLayer>(bytes, {relayout(whole, x)});
+  Tensor* quantised = Add<CastLayer>(bytes, {relayout(float32, x)});
   AddOutput(quantised);
   RunAndCompare(CastRelayoutFusionPass());
   EXPECT_EQ(Kinds(),
             "RelayoutLayer RelayoutLayer CastLayer RelayoutLayer RelayoutLayer RelayoutLayer");
   EXPECT_EQ(graph.outputs.back()->GetInput(0)->shape, bytes);
   graph.outputs.pop_back();
-  for (const OutputLayer* output : graph.outputs) EXPECT_EQ(output->GetInput(0)->shape, half);
+  for (const OutputLayer* output : graph.outputs) EXPECT_EQ(output->GetInput(0)->shape, float16);
 }
 
-TEST_F(CleanUpTest, ModuleInfoLooksAtTheMainGraph) {
+TEST_F(CleanUpTest, ModuleInfoTellsTypesAndDynamicShapesOfTheMainGraph) {
   Module& module = context.GetModule();
   const auto getInfo = [&] {
     ModuleInfoPass pass;
@@ -115,7 +118,7 @@ TEST_F(CleanUpTest, ModuleInfoLooksAtTheMainGraph) {
   EXPECT_THAT(getInfo(), ElementsAre(true, true, true, true));
 }
 
-TEST_F(CleanUpTest, HintsComeFromAnnotations) {
+TEST_F(CleanUpTest, ExecutionHintsComeFromAnnotations) {
   Tensor* x = AddInput({4});
   const auto addLayer = [&](compiler::TargetId::Kind target, int64_t group) -> const Layer& {
     Layer& layer = *Add<AbsLayer>({x})->GetProducer();

@@ -1,4 +1,4 @@
-// The passes that bring filters and biases into the form that backends compute with.
+// Tests of the passes that bring filters and biases into the form that backends compute with.
 
 #include "qir/passes/Passes.h"
 #include "tests/support/GraphTest.h"
@@ -34,7 +34,9 @@ class ConvolutionOperandsTest : public test::GraphTest {
   std::vector<float> filterScales = {0.5f, 0.25f, 0.125f};
 };
 
-TEST_F(ConvolutionOperandsTest, BiasesGetTheScaleOfTheSum) {
+// The exact scale of a bias is the input's scale times that of the filter. A bias gets it if its
+// own scale differs from it by no more than 2 % of the output's scale.
+TEST_F(ConvolutionOperandsTest, ABiasWithNearlyTheRightScaleGetsTheExactOne) {
   const struct {
     std::vector<float> filter, bias;
     bool changes;
@@ -43,7 +45,7 @@ TEST_F(ConvolutionOperandsTest, BiasesGetTheScaleOfTheSum) {
       {{0.5f}, {0.25f + 0.01f * kOutputScale}, true},
       {{0.5f}, {0.25f + 0.03f * kOutputScale}, false},
       {{0.5f, 0.502f, 0.501f}, {0.25f}, true},
-      {{0.5f, 0.502f}, {0.25f}, false},  // nothing for the last channel
+      {{0.5f, 0.502f}, {0.25f}, false},  // no scale for the third channel
   };
   for (const auto& c : cases) {
     Constant* bias = MakeBias(c.bias);
@@ -61,7 +63,7 @@ TEST_F(ConvolutionOperandsTest, BiasesGetTheScaleOfTheSum) {
   }
 }
 
-TEST_F(ConvolutionOperandsTest, FiltersGetTheTypeOfTheData) {
+TEST_F(ConvolutionOperandsTest, AFilterGetsTheTypeOfTheData) {
   Constant* filter = MakeFilter(filterScales);
   const Layer& first = Convolve(x, filter, MakeBias(filterScales));
   const Layer& second = Convolve(x, filter, MakeBias(filterScales));

@@ -9,6 +9,7 @@ using testing::ElementsAre;
 
 class DataTypeConversionTest : public test::GraphTest {
  protected:
+  // Runs pass T behind the ModuleInfoPass, which tells it about the network.
   template <typename T>
   PassRunResult RunAfterModuleInfo() {
     PassPipeline pipeline;
@@ -17,11 +18,13 @@ class DataTypeConversionTest : public test::GraphTest {
     return PassManager::Run(pipeline, context.GetModule());
   }
 
+  // Two types that stand for the same numbers.
   const Shape int8{DataType::Int8Asymmetric, {1, 3}, 0.01f, -5};
   const Shape uint8{DataType::UInt8Asymmetric, {1, 3}, 0.01f, 123};
 };
 
-TEST_F(DataTypeConversionTest, Int8NetworksWorkInUInt8) {
+// Inputs, outputs and states stay Int8, so conversions are added next to them.
+TEST_F(DataTypeConversionTest, AnInt8NetworkComputesInUInt8) {
   Tensor* x = AddInput(int8);
   const uint8_t bytes[] = {0x80, 0xFF, 0x01};
   Tensor* constant =
@@ -44,7 +47,7 @@ TEST_F(DataTypeConversionTest, Int8NetworksWorkInUInt8) {
   EXPECT_EQ(graph.back().GetInput(0)->shape, int8);
 }
 
-TEST_F(DataTypeConversionTest, ConstantsForStatesNeedNoConversion) {
+TEST_F(DataTypeConversionTest, AConstantThatUpdatesAStateStaysInt8) {
   AddInput(int8);
   Tensor* constant = context.CreateConstant<int8_t>(int8, {1, 2, 3});
   builder.Create<UpdateInputLayer>({}, {constant}, IOLink());
@@ -54,8 +57,9 @@ TEST_F(DataTypeConversionTest, ConstantsForStatesNeedNoConversion) {
   EXPECT_EQ(graph.front().GetInput(0), constant);
 }
 
-// Casts take the stored numbers over, and the author of an operation knows its types.
-TEST_F(DataTypeConversionTest, SomeLayersKeepInt8) {
+// A cast copies the stored integers without their meaning, and a custom operation expects the types
+// that its author chose.
+TEST_F(DataTypeConversionTest, CastsAndCustomOperationsKeepInt8) {
   Tensor* x = AddInput(int8);
   Tensor* constant = context.CreateConstant<int8_t>(int8, {1, 2, 3});
   const Shape other(DataType::Int8Asymmetric, x->shape, 0.02f, 7);
@@ -74,7 +78,7 @@ TEST_F(DataTypeConversionTest, SomeLayersKeepInt8) {
   EXPECT_EQ(custom->shape, int8);
 }
 
-TEST_F(DataTypeConversionTest, SymmetricInt8FollowsWhereTypesMustAgree) {
+TEST_F(DataTypeConversionTest, SymmetricInt8IsConvertedWhereTheOtherOperandIs) {
   const Shape symmetric(DataType::Int8Symmetric, {1, 3}, 0.01f);
   Tensor *x = AddInput(int8), *y = AddInput(symmetric);
   Tensor* constant = context.CreateConstant<int8_t>(symmetric, {-128, 1, 127});
@@ -90,11 +94,12 @@ TEST_F(DataTypeConversionTest, SymmetricInt8FollowsWhereTypesMustAgree) {
   for (size_t i : {1, 2}) EXPECT_EQ(graph.outputs[i]->GetInput(0)->shape, symmetric);
   const Layer& conversion = *graph.outputs[1]->GetInput(0)->GetProducer();
   EXPECT_EQ(conversion.GetInput(0)->shape.type, DataType::UInt8Asymmetric);
-  // Where nobody takes the conversion, the operation isn't promised.
+  // The conversion comes from the same operation as the ReLU. If no target supports it, the caller
+  // must not be told that the operation is supported.
   EXPECT_EQ(conversion.origin, builder.origin);
 }
 
-TEST_F(DataTypeConversionTest, FiltersWithAScaleForEachChannelStayInt8) {
+TEST_F(DataTypeConversionTest, AFilterWithAScaleForEachChannelStaysInt8) {
   const float scales[] = {0.01f, 0.02f};
   Tensor* filter = AddInput({DataType::Int8Symmetric, {2, 3}, QuantInfo(scales, {})});
   AddOutput(Add<FullyConnectedLayer>({int8.type, {1, 2}, 0.1f, 0},
@@ -103,7 +108,8 @@ TEST_F(DataTypeConversionTest, FiltersWithAScaleForEachChannelStayInt8) {
   EXPECT_EQ(Kinds(), "RequantizeLayer FullyConnectedLayer RequantizeLayer");
 }
 
-TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
+// The caller sees only the main graph, so no other graph needs Int8 inputs and outputs.
+TEST_F(DataTypeConversionTest, GraphsOfControlFlowHaveUInt8InputsAndOutputs) {
   Graph& body = *context.GetModule().AddGraph();
   Tensor* x = body.AddInput(int8, {});
   Tensor* y = GraphBuilder(body).Create<ReLULayer>(int8, x)->GetOutput();
@@ -117,7 +123,7 @@ TEST_F(DataTypeConversionTest, GraphsInsideTheNetworkTakeUInt8) {
   EXPECT_EQ(body.size(), 3u);
 }
 
-TEST_F(DataTypeConversionTest, NetworksOfUnknownSizeStayInt8) {
+TEST_F(DataTypeConversionTest, NetworksWithDynamicShapesStayInt8) {
   Tensor* x = AddInput({DataType::Int8Asymmetric, {kDynamic}, 0.1f, 0});
   AddOutput(Add<ReLULayer>({x}));
   EXPECT_TRUE(RunAfterModuleInfo<ConvertAsymInt8ToAsymUInt8Pass>().ok);
@@ -125,7 +131,8 @@ TEST_F(DataTypeConversionTest, NetworksOfUnknownSizeStayInt8) {
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape.type, DataType::Int8Asymmetric);
 }
 
-TEST_F(DataTypeConversionTest, FloatNetworksRelax) {
+// The boxes of a CropAndResizeLayer stay Float32, since their coordinates need the precision.
+TEST_F(DataTypeConversionTest, AFloat32NetworkBecomesFloat16) {
   Tensor* x = AddInput({1, 4, 4, 4});
   Tensor* boxes = MakeFloats({1, 4});
   Tensor* crop = Add<CropAndResizeLayer>({x, boxes, MakeInts({0})}, 0.0f, ResizeMode::kNearest);
@@ -139,12 +146,15 @@ TEST_F(DataTypeConversionTest, FloatNetworksRelax) {
   }
 }
 
-TEST_F(DataTypeConversionTest, RelaxedNumbersAreClose) {
+TEST_F(DataTypeConversionTest, AFloat16NetworkComputesNearlyTheSame) {
   AddOutput(Add<ElementWiseMulLayer>({AddInput({4, 8}), MakeFloats({8})}));
   RunAndCompare(ConvertFloat32ToFloat16Pass(), 1e-3f);
 }
 
-TEST_F(DataTypeConversionTest, OnlyFactorsBecomeZeroAndOnlyLargeDivisorsInfinite) {
+// Infinite constants could make NaN, as could 0 in place of a tiny one. So a number beyond the
+// range of Float16 becomes a finite one, unless it is a very large divisor, and a tiny one the
+// smallest that isn't 0, unless it is a factor.
+TEST_F(DataTypeConversionTest, ExtremeConstantsBecomeFloat16WithoutCausingNaN) {
   const float infinity = std::numeric_limits<float>::infinity();
   const std::vector<float> numbers = {-1e9f, 65519, 65520, -infinity, 0, 1e-12f, -1e-12f};
   const auto makeConstant = [&](const Dimensions& dims) {
@@ -159,18 +169,21 @@ TEST_F(DataTypeConversionTest, OnlyFactorsBecomeZeroAndOnlyLargeDivisorsInfinite
   Tensor* least = Add<ElementWiseMinLayer>({x, makeConstant({7})});
   Tensor* isLess = Add<LessLayer>({DataType::Boolean, {1, 7}}, {x, makeConstant({7})});
   ConvertFloat32ToFloat16Pass().Run(graph);
-  const auto getHalves = [](const Tensor* result, uint32_t operand = 1) {
+  const auto getFloat16Bits = [](const Tensor* result, uint32_t operand = 1) {
     return GetConstantValues<uint16_t>(result->GetProducer()->GetInput(operand));
   };
-  EXPECT_THAT(getHalves(sum), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
-  EXPECT_THAT(getHalves(product), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0, 0x8000));
-  EXPECT_THAT(getHalves(product, 2), ElementsAre(0x0001));
-  EXPECT_THAT(getHalves(quotient), ElementsAre(0xFC00, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
-  EXPECT_THAT(getHalves(least), ElementsAre(0xFBFF, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
-  EXPECT_THAT(getHalves(isLess), ElementsAre(0xF780, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+  EXPECT_THAT(getFloat16Bits(sum), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+  EXPECT_THAT(getFloat16Bits(product), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0, 0x8000));
+  EXPECT_THAT(getFloat16Bits(product, 2), ElementsAre(0x0001));
+  EXPECT_THAT(getFloat16Bits(quotient),
+              ElementsAre(0xFC00, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+  EXPECT_THAT(getFloat16Bits(least),
+              ElementsAre(0xFBFF, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+  EXPECT_THAT(getFloat16Bits(isLess),
+              ElementsAre(0xF780, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
 }
 
-TEST_F(DataTypeConversionTest, NetworksWithFloat16OfTheirOwnDontRelax) {
+TEST_F(DataTypeConversionTest, ANetworkWithFloat16OutputsKeepsItsFloat32Inputs) {
   AddOutput(Add<CastLayer>({DataType::Float16, {4}}, {AddInput({4})}));
   host::TakeLogRecords();
   const auto result = RunAfterModuleInfo<ConvertFloat32ToFloat16Pass>();

@@ -11,9 +11,26 @@ using testing::Not;
 
 class DecomposeQLSTMV2PassTest : public test::GraphTest {
  protected:
-  static constexpr uint32_t kBatch = 2, kInputs = 6, kUnits = 8;
+  static constexpr uint32_t kBatch = 2, kInputSize = 6, kUnits = 8;
 
-  // Numbers from -1 to 1, `scale` apart.
+  // Operands of the layer by position. Some have one for each gate.
+  enum Operand : uint32_t {
+    kInput = 0,
+    kInputWeights = 1,
+    kRecurrentWeights = 5,
+    kBiases = 12,
+    kProjectionWeights = 16,
+    kProjectionBias = 17,
+    kOutputState = 18,
+    kCellState = 19,
+    kNormWeights = 20,
+    kNumOperands = 24,
+  };
+  static constexpr uint32_t kNumGates = 4;
+  // Each gate has sums of another scale.
+  static float GetGateScale(uint32_t gate) { return std::ldexp(1 + gate / 16.0f, -10); }
+
+  // Makes a constant of numbers from `offset` - 1 to `offset` + 1.
   template <typename T>
   Tensor* MakeConstant(DataType type, const Dimensions& dims, float scale, float offset = 0) {
     std::vector<T> values(dims.GetNumElements());
@@ -21,33 +38,41 @@ class DecomposeQLSTMV2PassTest : public test::GraphTest {
     return context.CreateConstant<T>({type, dims, scale}, values);
   }
 
+  // Adds a recurrent cell. A clip of 0 means that there is no limit.
   QLSTMV2Layer* AddCell(float cellClip, float projectionClip, bool selfUpdate = false) {
     const auto addWeights = [&](const Dimensions& dims) {
       return MakeConstant<int8_t>(DataType::Int8Symmetric, dims, 1 / 127.f);
     };
-    std::vector<Tensor*> inputs(24, builder.GetPlaceholder());
-    inputs[0] = x;
-    for (int i = 1; i < 5; ++i) inputs[i] = addWeights({kUnits, kInputs});
-    for (int i = 5; i < 9; ++i) inputs[i] = addWeights({kUnits, kUnits});
-    for (int i = 12; i < 16; ++i) {
-      inputs[i] = MakeConstant<int32_t>(DataType::Int32Symmetric, {kUnits}, 1e-5f);
+    std::vector<Tensor*> inputs(kNumOperands, builder.GetPlaceholder());
+    inputs[kInput] = x;
+    for (uint32_t gate = 0; gate < kNumGates; ++gate) {
+      inputs[kInputWeights + gate] = addWeights({kUnits, kInputSize});
     }
-    inputs[16] = addWeights({kUnits, kUnits});
-    inputs[17] = MakeConstant<int32_t>(DataType::Int32Symmetric, {kUnits}, kHiddenScale / 127);
-    inputs[18] = output;
-    inputs[19] = cell;
-    for (int i = 20; i < 24; ++i) {
-      inputs[i] = MakeConstant<int16_t>(DataType::Int16Symmetric, {kUnits}, 1e-4f, 2);
+    for (uint32_t gate = 0; gate < kNumGates; ++gate) {
+      inputs[kRecurrentWeights + gate] = addWeights({kUnits, kUnits});
+    }
+    for (uint32_t gate = 0; gate < kNumGates; ++gate) {
+      inputs[kBiases + gate] = MakeConstant<int32_t>(DataType::Int32Symmetric, {kUnits}, 1e-5f);
+    }
+    inputs[kProjectionWeights] = addWeights({kUnits, kUnits});
+    inputs[kProjectionBias] =
+        MakeConstant<int32_t>(DataType::Int32Symmetric, {kUnits}, kHiddenScale / 127);
+    inputs[kOutputState] = output;
+    inputs[kCellState] = cell;
+    for (uint32_t gate = 0; gate < kNumGates; ++gate) {
+      inputs[kNormWeights + gate] =
+          MakeConstant<int16_t>(DataType::Int16Symmetric, {kUnits}, 1e-4f, /*offset=*/2);
     }
     return builder.Create<QLSTMV2Layer>({output->shape, cell->shape, output->shape}, inputs,
-                                        cellClip, projectionClip, 0x1p-10f, 0x1.1p-10f, 0x1.2p-10f,
-                                        0x1.3p-10f, 0, kHiddenScale, selfUpdate);
+                                        cellClip, projectionClip, GetGateScale(0), GetGateScale(1),
+                                        GetGateScale(2), GetGateScale(3),
+                                        /*zeroPointHiddenState=*/0, kHiddenScale, selfUpdate);
   }
 
-  // Finer than what a hidden value of 1 would need.
+  // An 8-bit type with this scale only holds numbers up to 0.9: a hidden value of 1 doesn't fit.
   static constexpr float kHiddenScale = 0.9f / 128;
 
-  Tensor* x = AddInput({DataType::Int8Asymmetric, {kBatch, kInputs}, 1 / 64.f, 3});
+  Tensor* x = AddInput({DataType::Int8Asymmetric, {kBatch, kInputSize}, 1 / 64.f, 3});
   Tensor* output = AddInput({DataType::Int8Asymmetric, {kBatch, kUnits}, 1 / 40.f, -2});
   Tensor* cell = AddInput({DataType::Int16Symmetric, {kBatch, kUnits}, 0x1p-11f});
 
@@ -55,7 +80,7 @@ class DecomposeQLSTMV2PassTest : public test::GraphTest {
   int seed_ = 0;
 };
 
-TEST_F(DecomposeQLSTMV2PassTest, SmallLayersComputeTheSame) {
+TEST_F(DecomposeQLSTMV2PassTest, TheNewLayersComputeTheSame) {
   for (const auto& [cellClip, projectionClip] : {std::pair(0.f, 0.f), {1.2f, 0.7f}}) {
     const auto* layer = AddCell(cellClip, projectionClip);
     for (OpResult& result : layer->GetOutputs()) AddOutput(&result);
@@ -67,14 +92,14 @@ TEST_F(DecomposeQLSTMV2PassTest, SmallLayersComputeTheSame) {
 
 TEST_F(DecomposeQLSTMV2PassTest, SumsHaveTheScaleOfTheirGate) {
   const Layer* cell = AddCell(0, 0);
-  std::map<const Tensor*, float> expected;  // by the weights
-  for (uint32_t gate = 0; gate < 4; ++gate) {
-    for (const uint32_t first : {1, 5}) {
-      expected[cell->GetInput(first + gate)] = std::ldexp(1 + gate / 16.0f, -10);
+  std::map<const Tensor*, float> expected;  // the scale of the sums by the tensor of weights
+  for (uint32_t gate = 0; gate < kNumGates; ++gate) {
+    for (const uint32_t firstWeights : {kInputWeights, kRecurrentWeights}) {
+      expected[cell->GetInput(firstWeights + gate)] = GetGateScale(gate);
     }
   }
   DecomposeQLSTMV2Pass().Run(graph);
-  size_t found = 0;
+  size_t found = 0;  // how many of the new layers have such weights
   for (const Layer& layer : graph) {
     const auto scale =
         layer.Is<FullyConnectedLayer>() ? expected.find(layer.GetInput(1)) : expected.end();
@@ -86,32 +111,34 @@ TEST_F(DecomposeQLSTMV2PassTest, SumsHaveTheScaleOfTheirGate) {
   EXPECT_EQ(found, expected.size());
 }
 
-TEST_F(DecomposeQLSTMV2PassTest, ClipsOnlyWhereThereIsALimit) {
+// A limit that is less than a step of the type counts as none.
+TEST_F(DecomposeQLSTMV2PassTest, ClipsOnlyIfThereIsALimit) {
   AddCell(0, 0);
   AddCell(1e-5f, 1e-5f);
   DecomposeQLSTMV2Pass().Run(graph);
   EXPECT_THAT(Kinds(), Not(HasSubstr("ClipLayer")));
 }
 
-TEST_F(DecomposeQLSTMV2PassTest, OperandsThatAreComputedKeepTheirShapes) {
+TEST_F(DecomposeQLSTMV2PassTest, AnInputThatALayerComputesKeepsItsShape) {
   x = Add<SoftMaxLayer>({x}, 1.0f, 1u);
   AddOutput(AddCell(0, 0)->GetOutput(0));
   RunAndCompare(DecomposeQLSTMV2Pass(), 0.03f);
   EXPECT_EQ(x->shape.GetRank(), 2u);
 }
 
-TEST_F(DecomposeQLSTMV2PassTest, OtherReadersKeepTheirShapes) {
+// The new layers need the input with four axes. Other layers still get the two axes that they know.
+TEST_F(DecomposeQLSTMV2PassTest, OtherLayersReadTheSameShapesAsBefore) {
   const auto* layer = AddCell(0, 0);
   AddOutput(Add<SoftMaxLayer>({x}, 1.0f, 1u));
   AddOutput(Add<SoftMaxLayer>({layer->GetOutput(2)}, 1.0f, 1u));
   AddOutput(layer->GetOutput(1));
   RunAndCompare(DecomposeQLSTMV2Pass(), 0.03f);
-  EXPECT_EQ(x->shape.dims(), (Dimensions{kBatch, 1, 1, kInputs}));
+  EXPECT_EQ(x->shape.dims(), (Dimensions{kBatch, 1, 1, kInputSize}));
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape.GetRank(), 2u);
   EXPECT_EQ(graph.outputs[2]->GetInput(0)->shape.GetRank(), 4u);
 }
 
-TEST_F(DecomposeQLSTMV2PassTest, StatesUpdateThemselves) {
+TEST_F(DecomposeQLSTMV2PassTest, ACellCanUpdateItsStates) {
   AddOutput(AddCell(0, 0, /*selfUpdate=*/true)->GetOutput(2));
   DecomposeQLSTMV2Pass().Run(graph);
   std::vector<Tensor*> initialized;
@@ -124,8 +151,9 @@ TEST_F(DecomposeQLSTMV2PassTest, StatesUpdateThemselves) {
   EXPECT_THAT(updated, testing::ElementsAre(2, 1));
 }
 
-TEST_F(DecomposeQLSTMV2PassTest, WeightsMustBeKnown) {
-  AddCell(0, 0)->SetInput(1, AddInput({DataType::Int8Symmetric, {kUnits, kInputs}, 0.1f}));
+TEST_F(DecomposeQLSTMV2PassTest, ACellStaysIfItsWeightsAreNotConstant) {
+  AddCell(0, 0)->SetInput(kInputWeights,
+                          AddInput({DataType::Int8Symmetric, {kUnits, kInputSize}, 0.1f}));
   DecomposeQLSTMV2Pass().Run(graph);
   EXPECT_EQ(Kinds(), "QLSTMV2Layer");
 }

@@ -14,7 +14,8 @@ class LayerOrderTest : public test::GraphTest {
     builder.origin = context.CreateOrigin(0, name);
     return Add<ElementWiseAddLayer>(inputs);
   }
-  std::string Order() const {
+  // Returns the names of the layers in their order, with "|" for a barrier.
+  std::string GetOrder() const {
     std::string order;
     for (const Layer& layer : graph) order += layer.Is<WaitLayer>() ? "|" : layer.origin->name;
     return order;
@@ -23,24 +24,24 @@ class LayerOrderTest : public test::GraphTest {
   Tensor* x = AddInput({4});
 };
 
-TEST_F(LayerOrderTest, FollowsTheLastBranchToItsEnd) {
+TEST_F(LayerOrderTest, FinishesABranchBeforeTheNextOne) {
   Tensor* a = AddLayer("a", {x, x});
   Tensor* b = AddLayer("b", {x, x});
   EXPECT_TRUE(ReorderLayers(graph));
-  EXPECT_EQ(Order(), "ba");
+  EXPECT_EQ(GetOrder(), "ba");
   Tensor* c = AddLayer("c", {a, a});
   AddLayer("d", {c, b});
   EXPECT_TRUE(ReorderLayers(graph));
-  EXPECT_EQ(Order(), "acbd");
+  EXPECT_EQ(GetOrder(), "acbd");
 }
 
-TEST_F(LayerOrderTest, PutsUsersBehindProducers) {
+TEST_F(LayerOrderTest, PutsALayerBehindThoseThatItReads) {
   Tensor* a = AddLayer("a", {x, x});
   Tensor* b = AddLayer("b", {a, a});
   AddLayer("c", {b, a});
   graph.MoveBefore(graph.begin(), graph, b->GetProducer());
   EXPECT_TRUE(ReorderLayers(graph));
-  EXPECT_EQ(Order(), "abc");
+  EXPECT_EQ(GetOrder(), "abc");
 }
 
 TEST_F(LayerOrderTest, NothingCrossesABarrier) {
@@ -50,29 +51,30 @@ TEST_F(LayerOrderTest, NothingCrossesABarrier) {
   Tensor* c = AddLayer("c", {a, x});
   AddLayer("d", {x, x});
   EXPECT_TRUE(ReorderLayers(graph));
-  EXPECT_EQ(Order(), "ba|dc");
+  EXPECT_EQ(GetOrder(), "ba|dc");
 
+  // Now `a` reads `c`, which stands on the other side of the barrier.
   host::TakeLogRecords();
   a->GetProducer()->SetInput(0, c);
   c->GetProducer()->SetInput(0, x);
   EXPECT_FALSE(ReorderLayers(graph));
-  EXPECT_EQ(Order(), "ba|dc");
+  EXPECT_EQ(GetOrder(), "ba|dc");
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: The QIR layer order in the graph is not a valid order."));
 }
 
-// Like a comparison of branch numbers that some layers don't have: a and c are ordered, but neither
-// with b.
-TEST_F(LayerOrderTest, PreferencesNeedNotOrderEverything) {
+// Here `a` has to stand before `c`, and `b` may stand anywhere. The branch numbers of layers
+// compare like this, since some layers have none.
+TEST_F(LayerOrderTest, APreferenceMayLeaveSomeLayersUnordered) {
   for (const char* name : {"c", "b", "a"}) AddLayer(name, {x, x});
   const auto precedes = [](const Layer& first, const Layer& second) {
     return first.origin->name == "a" && second.origin->name == "c";
   };
   EXPECT_TRUE(ReorderLayers(graph, precedes));
-  EXPECT_EQ(Order(), "abc");  // the last ready layer goes first
+  EXPECT_EQ(GetOrder(), "abc");  // the last ready layer goes first
   graph.MoveBefore(graph.end(), graph, &*++graph.begin());
   EXPECT_TRUE(ReorderLayers(graph, precedes));
-  EXPECT_EQ(Order(), "bca");
+  EXPECT_EQ(GetOrder(), "bca");
 }
 
 }  // namespace

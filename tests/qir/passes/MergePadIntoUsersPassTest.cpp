@@ -8,11 +8,12 @@ using testing::HasSubstr;
 
 class MergePadIntoUsersPassTest : public test::GraphTest {
  protected:
-  // A frame of one pixel around a picture.
+  // Pads an image by one pixel on each side, with zeros or with `value`.
   Tensor* Pad(Tensor* x, const Dimensions& dims, Tensor* value = nullptr) {
     return Add<PadLayer>({x->shape.type, dims, x->shape.quant},
                          {x, MakeInts({0, 0, 1, 1, 1, 1, 0, 0}), value});
   }
+  // Adds a convolution of 3 x 3 taps without padding of its own.
   template <typename T = Conv2DLayer>
   Tensor* Convolve(Tensor* x, const Dimensions& result, uint32_t stride = 1) {
     return Add<T>({DataType::Float32, result}, {x, MakeFloats({4, 3, 3, 4}), MakeFloats({4})},
@@ -27,7 +28,7 @@ class MergePadIntoUsersPassTest : public test::GraphTest {
   Tensor* x = AddInput({1, 6, 5, 4});
 };
 
-TEST_F(MergePadIntoUsersPassTest, ConvolutionsPadThemselves) {
+TEST_F(MergePadIntoUsersPassTest, AConvolutionTakesOverThePadding) {
   AddOutput(Convolve(Pad(x, {1, 8, 7, 4}), {1, 6, 5, 4}));
   RunAndCompare(SimplifyGraphPass());
   RunAndCompare(DeadCodeEliminationPass());
@@ -37,14 +38,16 @@ TEST_F(MergePadIntoUsersPassTest, ConvolutionsPadThemselves) {
                                  "  padding: (T:1, R:1, B:1, L:1)\n"));
 }
 
-// Accelerators pad by no more than 15, and by less than their window. One side is enough.
-TEST_F(MergePadIntoUsersPassTest, LargeFramesStay) {
-  const auto convolve = [&](int32_t frame, uint32_t window, uint32_t dilation,
+// Accelerators pad by no more than 15 pixels, and by fewer than their window covers.
+TEST_F(MergePadIntoUsersPassTest, KeepsAPaddingThatIsTooLargeOnOneSide) {
+  // Pads one side by `padding` and the others by one less, for a window of `window` taps in each
+  // direction, `dilation` pixels apart.
+  const auto convolve = [&](int32_t padding, uint32_t window, uint32_t dilation,
                             std::string_view expected) {
     for (const size_t side : {2, 3, 4, 5}) {
       std::vector<int32_t> paddings(8);
-      std::fill_n(paddings.begin() + 2, 4, frame - 1);
-      paddings[side] = frame;
+      std::fill_n(paddings.begin() + 2, 4, padding - 1);
+      paddings[side] = padding;
       const uint32_t height = 6 + paddings[2] + paddings[3], width = 5 + paddings[4] + paddings[5];
       Tensor* padded =
           Add<PadLayer>({DataType::Float32, {1, height, width, 4}}, {x, MakePairs(paddings)});
@@ -55,7 +58,7 @@ TEST_F(MergePadIntoUsersPassTest, LargeFramesStay) {
           {padded, MakeFloats({channels, window, window, 4}), MakeFloats({channels})}, NNSize{1, 1},
           NNPadding{}, NNSize{dilation, dilation}));
       RunAndCompare(MergePadIntoUsersPass());
-      EXPECT_EQ(Kinds(), expected) << frame << " on side " << side;
+      EXPECT_EQ(Kinds(), expected) << padding << " on side " << side;
       graph.Clear();
       graph.outputs.clear();
     }
@@ -68,7 +71,8 @@ TEST_F(MergePadIntoUsersPassTest, LargeFramesStay) {
   convolve(16, 3, 8, "PadLayer Conv2DLayer");
 }
 
-TEST_F(MergePadIntoUsersPassTest, PadsOnlyAsFarAsTheLastWindowReaches) {
+// With a stride of 2, the last window ends above the lowest row of the padding.
+TEST_F(MergePadIntoUsersPassTest, ALayerPadsOnlyAsFarAsItsLastWindowReaches) {
   Tensor* result = Convolve(Pad(x, {1, 8, 7, 4}), {1, 3, 3, 4}, 2);
   Tensor* highest = Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 3, 4}},
                                         {Pad(Add<ReLULayer>({x}), {1, 8, 7, 4})}, NNSize{3, 3},
@@ -81,17 +85,17 @@ TEST_F(MergePadIntoUsersPassTest, PadsOnlyAsFarAsTheLastWindowReaches) {
   EXPECT_EQ(highest->GetProducer()->As<MaxPool2DLayer>()->padding, expected);
 }
 
-TEST_F(MergePadIntoUsersPassTest, TakesTheWholeFrameForUnknownExtents) {
-  const Dimensions open{1, kDynamic, kDynamic, 4};
-  Tensor* padded = Add<PadLayer>({DataType::Float32, open},
-                                 {AddInput(open), MakePairs({0, 0, 0, 1, 0, 2, 0, 0})});
-  Tensor* result = Convolve(padded, open, 2);
+TEST_F(MergePadIntoUsersPassTest, ALayerTakesOverAllThePaddingOfADynamicImage) {
+  const Dimensions dynamicDims{1, kDynamic, kDynamic, 4};
+  Tensor* padded = Add<PadLayer>({DataType::Float32, dynamicDims},
+                                 {AddInput(dynamicDims), MakePairs({0, 0, 0, 1, 0, 2, 0, 0})});
+  Tensor* result = Convolve(padded, dynamicDims, 2);
   MergePadIntoUsersPass().Run(graph);
   EXPECT_EQ(result->GetProducer()->As<Conv2DLayer>()->padding,
             (NNPadding{.top = 0, .right = 2, .bottom = 1, .left = 0}));
 }
 
-TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameWhereNoTargetPads) {
+TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingIfNoTargetSupportsALayerWithIt) {
   AddOutput(Convolve(Pad(x, {1, 8, 7, 4}), {1, 6, 5, 4}));
   MergePadIntoUsersPass([](auto, const Graph& candidate) {
     return !candidate.front().As<Conv2DLayer>()->padding.IsNonZero();
@@ -99,15 +103,19 @@ TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameWhereNoTargetPads) {
   EXPECT_EQ(Kinds(), "PadLayer Conv2DLayer");
 }
 
-TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameForThoseWhoSeeTheDifference) {
+TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingIfALayerWouldComputeSomethingElse) {
   Tensor* padded = Pad(x, {1, 8, 7, 4});
   AddOutput(Pool<AvgPool2DLayer>(padded, 3, {1, 6, 5, 4}));
-  AddOutput(Pool<MaxPool2DLayer>(padded, 3, {1, 6, 5, 4}));  // x may be below the zeros
+  AddOutput(Pool<MaxPool2DLayer>(padded, 3, {1, 6, 5, 4}));  // numbers in `x` may be negative
   AddOutput(Convolve<TransposeConv2DLayer>(padded, {1, 10, 9, 4}));
-  Tensor* frame = MakeFloats({1});
-  AddOutput(Convolve(Pad(x, {1, 8, 7, 4}, frame), {1, 6, 5, 4}));
+
+  // Padding with another number than 0, known or not.
+  Tensor* constant = MakeFloats({1});
+  AddOutput(Convolve(Pad(x, {1, 8, 7, 4}, constant), {1, 6, 5, 4}));
   AddOutput(Convolve(Pad(x, {1, 8, 7, 4}, AddInput({1})), {1, 6, 5, 4}));
-  for (const size_t side : {0, 1, 6, 7}) {  // more pictures or channels
+
+  // Padding along the batch or the channels.
+  for (const size_t side : {0, 1, 6, 7}) {
     std::vector<int32_t> paddings(8);
     paddings[side] = 1;
     Dimensions dims{1, 6, 5, 4};
@@ -115,28 +123,34 @@ TEST_F(MergePadIntoUsersPassTest, KeepsTheFrameForThoseWhoSeeTheDifference) {
     AddOutput(Convolve(Add<PadLayer>({DataType::Float32, dims}, {x, MakeInts(paddings)}),
                        {dims[0], 4, 3, 4}));
   }
-  Tensor* widened = Convolve(padded, {1, 8, 7, 4});
-  widened->GetProducer()->As<Conv2DLayer>()->padding = {1, 1, 1, 1};
-  AddOutput(widened);
-  // The zeros of these bytes lie in the middle of their range.
-  Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {1, 6, 5, 4}, 0.1f, 128});
-  AddOutput(Pool<MaxPool2DLayer>(Pad(bytes, {1, 8, 7, 4}), 3, {1, 6, 5, 4}));
+
+  // A convolution that already has padding of its own.
+  Tensor* paddedTwice = Convolve(padded, {1, 8, 7, 4});
+  paddedTwice->GetProducer()->As<Conv2DLayer>()->padding = {1, 1, 1, 1};
+  AddOutput(paddedTwice);
+
+  // The maximum of 8-bit numbers that can be negative.
+  Tensor* uint8Input = AddInput({DataType::UInt8Asymmetric, {1, 6, 5, 4}, 0.1f, 128});
+  AddOutput(Pool<MaxPool2DLayer>(Pad(uint8Input, {1, 8, 7, 4}), 3, {1, 6, 5, 4}));
+
   const std::string before = Print();
   MergePadIntoUsersPass().Run(graph);
   EXPECT_EQ(Print(), before);
 }
 
-TEST_F(MergePadIntoUsersPassTest, MaximaOfPositiveNumbersPadThemselves) {
+TEST_F(MergePadIntoUsersPassTest, AMaximumOfPositiveNumbersTakesOverThePadding) {
   Tensor* padded = Pad(Add<ReLULayer>({x}), {1, 8, 7, 4});
   AddOutput(Pool<MaxPool2DLayer>(padded, 3, {1, 6, 5, 4}));
-  AddOutput(Pool<MaxPool2DLayer>(padded, 1, {1, 8, 7, 4}));  // the corners hold zeros alone
-  Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {1, 6, 5, 4}, 0.1f, 0});
-  AddOutput(Pool<MaxPool2DLayer>(Pad(bytes, {1, 8, 7, 4}), 3, {1, 6, 5, 4}));
+  // With a window of one pixel, some windows see only padding.
+  AddOutput(Pool<MaxPool2DLayer>(padded, 1, {1, 8, 7, 4}));
+  Tensor* uint8Input = AddInput({DataType::UInt8Asymmetric, {1, 6, 5, 4}, 0.1f, 0});
+  AddOutput(Pool<MaxPool2DLayer>(Pad(uint8Input, {1, 8, 7, 4}), 3, {1, 6, 5, 4}));
   RunAndCompare(MergePadIntoUsersPass());
   EXPECT_EQ(Kinds(), "ReLULayer PadLayer MaxPool2DLayer MaxPool2DLayer MaxPool2DLayer");
 }
 
-TEST_F(MergePadIntoUsersPassTest, OtherReadersKeepThePaddedPicture) {
+// The padded tensor is the filter of one convolution, the image of another one, and an output.
+TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingForItsOtherReaders) {
   Tensor* filter = AddInput({4, 1, 1, 4});
   Tensor* padded = Pad(filter, {4, 3, 3, 4});
   AddOutput(Add<Conv2DLayer>({DataType::Float32, {1, 4, 3, 4}}, {x, padded, MakeFloats({4})},

@@ -8,8 +8,6 @@ using testing::ElementsAre;
 
 class NormalizeShapePassTest : public test::GraphTest {
  protected:
-  static constexpr uint32_t kUnknown = kDynamic;
-
   Tensor* Mean(Tensor* x, const Dimensions& result, int32_t axis) {
     return Add<MeanLayer>({DataType::Float32, result}, {x, MakeInts({axis})}, true);
   }
@@ -24,7 +22,9 @@ class NormalizeShapePassTest : public test::GraphTest {
   }
 };
 
-TEST_F(NormalizeShapePassTest, ParametersFollowTheirAxes) {
+// A tensor with two axes gets two new ones in front, so numbers of axes grow by two, and lists for
+// all axes get two more elements.
+TEST_F(NormalizeShapePassTest, ParametersNameTheSameAxesAsBefore) {
   Tensor* x = AddInput({3, 4});
   Tensor* concat = Add<ConcatLayer>({DataType::Float32, {3, 8}}, {x, x}, 1u);
   Tensor* transpose = Transpose(x, {4, 3}, {1, 0});
@@ -33,7 +33,7 @@ TEST_F(NormalizeShapePassTest, ParametersFollowTheirAxes) {
   Tensor* pad = Pad(x, {4, 6}, {0, 1, 2, 0});
   Tensor* begin = MakeInts({1, 2});
   Tensor* slice = Add<SliceLayer>({DataType::Float32, {2, 1}}, {x, begin, MakeInts({2, 1})});
-  // The same constant says where it begins and how far it steps.
+  // One constant holds both the first positions and the strides.
   Tensor* strided = Add<StridedSliceLayer>({DataType::Float32, {2, 1}}, {x, begin, begin});
   Tensor* tile = Add<TileLayer>({DataType::Float32, {6, 12}}, {x, MakeInts({2, 3})});
   for (Tensor* result : {concat, transpose, softMax, mean, pad, slice, strided, tile}) {
@@ -57,7 +57,7 @@ TEST_F(NormalizeShapePassTest, ParametersFollowTheirAxes) {
   EXPECT_THAT(GetInts(tile), ElementsAre(1, 1, 2, 3));
 }
 
-TEST_F(NormalizeShapePassTest, WeightsKeepTheirShapeWhereTheyAreAlsoAdded) {
+TEST_F(NormalizeShapePassTest, WeightsThatAreAlsoAddedStayValidForBothLayers) {
   Tensor* weights = MakeFloats({4, 3});
   AddOutput(Add<FullyConnectedLayer>({DataType::Float32, {1, 4}},
                                      {AddInput({1, 3}), weights, MakeFloats({4})}));
@@ -66,27 +66,28 @@ TEST_F(NormalizeShapePassTest, WeightsKeepTheirShapeWhereTheyAreAlsoAdded) {
   EXPECT_TRUE(graph.Verify());
 }
 
-TEST_F(NormalizeShapePassTest, AnUnknownBatchStaysOutside) {
-  Tensor* x = AddInput({kUnknown, 5, 6});
+TEST_F(NormalizeShapePassTest, ADynamicBatchStaysTheFirstAxis) {
+  Tensor* x = AddInput({kDynamic, 5, 6});
   const Layer& softMax = *Add<SoftMaxLayer>({x}, 1.0f, 0u)->GetProducer();
   const Layer& last = *Add<SoftMaxLayer>({x}, 1.0f, 2u)->GetProducer();
-  Tensor* transpose = Transpose(x, {kUnknown, 6, 5}, {0, 2, 1});
+  Tensor* transpose = Transpose(x, {kDynamic, 6, 5}, {0, 2, 1});
   NormalizeShapePass().Run(graph);
-  EXPECT_EQ(x->shape.dims(), (Dimensions{kUnknown, 1, 5, 6}));
+  EXPECT_EQ(x->shape.dims(), (Dimensions{kDynamic, 1, 5, 6}));
   EXPECT_EQ(softMax.As<SoftMaxLayer>()->axis, 0u);
   EXPECT_EQ(last.As<SoftMaxLayer>()->axis, 3u);
   EXPECT_THAT(GetInts(transpose), ElementsAre(0, 1, 3, 2));
 }
 
-TEST_F(NormalizeShapePassTest, VolumesMergeWhereTheyCan) {
+// Tensors with five axes get four by merging the first two.
+TEST_F(NormalizeShapePassTest, MergesTheFirstAxesOfFive) {
   Tensor* x = AddInput({2, 3, 2, 2, 4});
-  Tensor* alone = AddInput({1, 3, 2, 2, 4});
+  Tensor* singleBatch = AddInput({1, 3, 2, 2, 4});
   AddOutput(Add<ElementWiseAddLayer>({x, MakeFloats({2, 4})}));
   AddOutput(Mean(x, {2, 3, 2, 2, 1}, 4));
-  AddOutput(Transpose(alone, {1, 2, 3, 2, 4}, {0, 2, 1, 3, 4}));
-  AddOutput(Pad(alone, {1, 4, 2, 2, 4}, {0, 0, 1, 0, 0, 0, 0, 0, 0, 0}));
-  Tensor* picture = AddInput({1, 2, 2, 4});
-  Tensor* pack = Add<PackLayer>({DataType::Float32, {1, 2, 2, 2, 4}}, {picture, picture}, 1u);
+  AddOutput(Transpose(singleBatch, {1, 2, 3, 2, 4}, {0, 2, 1, 3, 4}));
+  AddOutput(Pad(singleBatch, {1, 4, 2, 2, 4}, {0, 0, 1, 0, 0, 0, 0, 0, 0, 0}));
+  Tensor* image = AddInput({1, 2, 2, 4});
+  Tensor* pack = Add<PackLayer>({DataType::Float32, {1, 2, 2, 2, 4}}, {image, image}, 1u);
   AddOutput(pack);
   RunAndCompare(NormalizeShapePass(), 1e-6f);
   EXPECT_EQ(Kinds(), "ElementWiseAddLayer MeanLayer TransposeLayer PadLayer PackLayer");
@@ -94,10 +95,12 @@ TEST_F(NormalizeShapePassTest, VolumesMergeWhereTheyCan) {
   EXPECT_EQ(x->shape.dims(), (Dimensions{6, 2, 2, 4}));
 }
 
-TEST_F(NormalizeShapePassTest, LayersWithoutSuchAFormKeepTheirShapes) {
+// These layers treat the first two axes differently. They keep five axes, between two reshapes.
+TEST_F(NormalizeShapePassTest, LayersThatNeedFiveAxesKeepThem) {
   Tensor* x = AddInput({2, 3, 2, 2, 4});
   AddOutput(Add<ReLULayer>({Mean(x, {2, 1, 2, 2, 4}, 1)}));
-  AddOutput(Add<ElementWiseMulLayer>({x, MakeFloats({3, 2, 2, 4})}));  // repeats inside N
+  Tensor* factors = MakeFloats({3, 2, 2, 4});  // repeat along the first axis only
+  AddOutput(Add<ElementWiseMulLayer>({x, factors}));
   RunAndCompare(NormalizeShapePass(), 1e-6f);
   EXPECT_EQ(Kinds(),
             "ReshapeLayer MeanLayer ReshapeLayer ReLULayer ReshapeLayer ElementWiseMulLayer "
@@ -107,8 +110,8 @@ TEST_F(NormalizeShapePassTest, LayersWithoutSuchAFormKeepTheirShapes) {
     EXPECT_EQ(output->GetInput(0)->shape.GetRank(), 4u);
   }
 
-  Tensor* unknown = AddInput({2, kUnknown, 2, 2, 4});
-  const Tensor* relu = Add<ReLULayer>({unknown});
+  Tensor* dynamicInput = AddInput({2, kDynamic, 2, 2, 4});
+  const Tensor* relu = Add<ReLULayer>({dynamicInput});
   NormalizeShapePass().Run(graph);
   EXPECT_EQ(relu->shape.GetRank(), 5u);
 }

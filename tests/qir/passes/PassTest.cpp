@@ -12,6 +12,8 @@ using testing::IsEmpty;
 using testing::IsNull;
 using testing::NotNull;
 
+// Adds its value to the total of the last CountPass before it. A pass of value 0 provides no
+// result.
 struct CountPass : Pass {
   explicit CountPass(int passValue) : value(passValue) {}
   bool Run(Graph&) override {
@@ -40,7 +42,7 @@ class PassTest : public testing::Test {
   Graph& graph = *context.GetModule().AddGraph();
 };
 
-TEST_F(PassTest, ResultsReachLaterPassesAndTheCaller) {
+TEST_F(PassTest, LaterPassesAndTheCallerCanReadResults) {
   PassPipeline pipeline;
   for (int value : {1, 0, 2, 4}) pipeline.Add<CountPass>(value);
   const PassRunResult result = PassManager::Run(pipeline, graph);
@@ -59,6 +61,7 @@ TEST_F(PassTest, StopsAtTheFirstFailure) {
   const PassRunResult result = PassManager::Run(pipeline, context.GetModule());
   EXPECT_FALSE(result.ok);
   EXPECT_THAT(result.completed, ElementsAre(NotNull()));
+  // The pass that failed and those behind it stay in the pipeline.
   EXPECT_THAT(pipeline.passes, ElementsAre(IsNull(), NotNull(), NotNull()));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("INFO: ------ Test Passes ------", "INFO: CountPass", "INFO: FailingPass",

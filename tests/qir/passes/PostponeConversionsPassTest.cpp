@@ -13,7 +13,7 @@ class PostponeConversionsPassTest : public test::GraphTest {
   Tensor* x = AddInput({DataType::UInt8Asymmetric, {8}, 0.5f, 0});
 };
 
-TEST_F(PostponeConversionsPassTest, BringsThemToTheirFirstReader) {
+TEST_F(PostponeConversionsPassTest, MovesAConversionToItsFirstReader) {
   Tensor *first = Requantize(x, 1), *second = Requantize(x, 2), *third = Requantize(x, 3);
   AddOutput(Add<AbsLayer>({first}));
   AddOutput(Add<NegLayer>({second}));
@@ -25,8 +25,9 @@ TEST_F(PostponeConversionsPassTest, BringsThemToTheirFirstReader) {
             "SquareLayer");
 }
 
-// Here the number that is converted would have to live on.
-TEST_F(PostponeConversionsPassTest, LeavesAnOnlyReaderWhereItIs) {
+// If the conversion moved to its reader, `x` would have to stay in memory until then. No other
+// layer needs it.
+TEST_F(PostponeConversionsPassTest, KeepsTheOnlyConversionOfATensorAtItsPlace) {
   Tensor* converted = Requantize(x, 1);
   AddOutput(Add<AbsLayer>({AddInput(x->shape)}));
   AddOutput(Add<NegLayer>({converted}));
@@ -34,7 +35,7 @@ TEST_F(PostponeConversionsPassTest, LeavesAnOnlyReaderWhereItIs) {
   EXPECT_EQ(Kinds(), "RequantizeLayer AbsLayer NegLayer");
 }
 
-TEST_F(PostponeConversionsPassTest, CrossesNoBarrier) {
+TEST_F(PostponeConversionsPassTest, MovesNoConversionBehindAWaitLayer) {
   Tensor *first = Requantize(x, 1), *second = Requantize(x, 2);
   AddOutput(Add<AbsLayer>({first}));
   builder.Create<WaitLayer>({}, {});

@@ -1,5 +1,5 @@
-// What no table of cases thinks of: the passes of every compilation, one after another, over random
-// graphs.
+// Runs passes one after another over random graphs, which must compute the same numbers after each.
+// This finds combinations of layers that no other test has.
 
 #include "qir/Validation.h"
 #include "qir/passes/Passes.h"
@@ -9,11 +9,14 @@
 namespace quiren::qir {
 namespace {
 
+// Answers to questions that passes ask. kOnlyReplacements says that a target supports all layers
+// that could replace others, but none as they are.
 constexpr auto kAlways = [](auto&&...) { return true; };
 constexpr auto kNever = [](auto&&...) { return false; };
-constexpr auto kOtherwise = [](auto replaced, auto&&) { return !replaced.empty(); };
+constexpr auto kOnlyReplacements = [](auto replaced, auto&&) { return !replaced.empty(); };
 
-// QUIREN_RANDOM_GRAPHS says how many graphs there are, QUIREN_FIRST where to begin.
+// Returns the seeds of the graphs. QUIREN_RANDOM_GRAPHS says how many there are, QUIREN_FIRST which
+// one is the first.
 auto GetSeeds() {
   const auto read = [](const char* name, uint32_t otherwise) -> uint32_t {
     const char* given = std::getenv(name);
@@ -28,9 +31,11 @@ class RandomGraphTest : public test::RandomGraph, public testing::WithParamInter
   explicit RandomGraphTest(uint32_t seed = GetParam()) : RandomGraph(seed) {}
 };
 
-TEST_P(RandomGraphTest, KeepsItsNumbers) {
+// Runs the passes of every compilation.
+TEST_P(RandomGraphTest, PassesKeepTheNumbers) {
   for (int i = 0; i < 12; ++i) AddLayers();
   ASSERT_NO_FATAL_FAILURE(AddOutputs());
+  // Runs a pass, and shows the graph before and after it if the numbers differ.
   const auto run = [&]<typename T>(T pass, float tolerance = 0) {
     SCOPED_TRACE(util::GetClassName<T>());
     const std::string before = Print();
@@ -39,7 +44,7 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
     test::ExpectDerivedExtents(graph);
     if (HasFailure()) GTEST_FAIL() << before << "became\n" << Print();
   };
-  // Sound layers may be refused.
+  // All new layers must be valid. One in four is refused at random, as by targets.
   const auto isSupported = [this](auto&&, const Graph& candidate) {
     for (const Layer& layer : candidate) EXPECT_TRUE(ValidateLayer(layer)) << GetLayerLabel(layer);
     return Pick(4) != 0;
@@ -60,11 +65,12 @@ TEST_P(RandomGraphTest, KeepsItsNumbers) {
 
 INSTANTIATE_TEST_SUITE_P(Graphs, RandomGraphTest, GetSeeds());
 
-// Every quantised tensor has a range of its own, and cuts off what lies beyond: quantisers put
-// types in the place of activations.
+// Graphs in which each quantised tensor has another range, and cuts off numbers beyond. Passes must
+// keep these limits: tools that quantise a network leave out a ReLU if the type cuts off the same.
 class RandomRangesTest : public RandomGraphTest {
  protected:
-  // Of half a step, a normalisation can make a large number.
+  // There are no normalisations, since these could turn a difference of half a step into a large
+  // one.
   explicit RandomRangesTest(uint32_t seed = GetParam()) : RandomGraphTest(seed) {
     normalises_ = false;
   }
@@ -99,10 +105,10 @@ class RandomRangesTest : public RandomGraphTest {
       case 4:
         return Keep(Add<ElementWiseMinLayer>(result, {x, Add<RequantizeLayer>(result, {x})}));
       case 5:
-        return x->shape.GetRank() == 4 ? AddPointwise(x) : void();
-      case 6:  // there and back
+        return x->shape.GetRank() == 4 ? AddPointwiseConvolution(x) : void();
+      case 6:  // to another type and back
         return Keep(Add<RequantizeLayer>(x->shape, {Add<RequantizeLayer>(result, {x})}));
-      case 7:  // nothing but a conversion
+      case 7:  // a pooling of single pixels only converts them
         return x->shape.GetRank() == 4
                    ? Keep(Add<MaxPool2DLayer>(result, {x}, NNSize{1, 1}, NNSize{1, 1}, NNPadding{}))
                    : void();
@@ -119,7 +125,7 @@ class RandomRangesTest : public RandomGraphTest {
     Keep(Add<ResizeLayer>(result, {x}, ResizeMode::kBilinear, false, /*halfPixelCenters=*/true));
   }
 
-  void AddPointwise(Tensor* x) {
+  void AddPointwiseConvolution(Tensor* x) {
     const uint32_t channels = x->shape.Back(), filters = 2 + 4 * Pick(2);
     std::vector<int8_t> weights(filters * channels);
     for (int8_t& weight : weights) weight = Pick(256);
@@ -136,8 +142,9 @@ class RandomRangesTest : public RandomGraphTest {
   }
 };
 
+// Returns a function that creates a pass of class T.
 template <typename T, typename... Arguments>
-std::function<std::unique_ptr<Pass>()> Make(Arguments... arguments) {
+std::function<std::unique_ptr<Pass>()> MakeFactory(Arguments... arguments) {
   return [=] {
     PassPipeline pipeline;
     pipeline.Add<T>(arguments...);
@@ -145,24 +152,24 @@ std::function<std::unique_ptr<Pass>()> Make(Arguments... arguments) {
   };
 }
 const std::function<std::unique_ptr<Pass>()> kPasses[] = {
-    Make<LinearizeGraphPass>(),
-    Make<DeadCodeEliminationPass>(),
-    Make<MergePadIntoUsersPass>(),
-    Make<ConstantReductionPass>(),
-    Make<SinkMemoryOpPass>(),
-    Make<ConvertAsymInt8ToAsymUInt8Pass>(),
-    Make<MergeRequantizeIntoEwePass>(),
-    Make<MergeQuantizationRelatedOpsIntoConvPass>(compiler::TargetId::ZUNA_3_0,
-                                                  OutputStage{kAlways, kNever}),
-    Make<LegalizeWeightPass>(),
-    Make<NormalizeShapePass>(),
-    Make<ReshapeHeightAndWidthPass>(kNever),
-    Make<PostponeConversionsPass>(),
-    Make<SimplifyGraphPass>(),
-    Make<RephraseLayersPass>(kOtherwise),
+    MakeFactory<LinearizeGraphPass>(),
+    MakeFactory<DeadCodeEliminationPass>(),
+    MakeFactory<MergePadIntoUsersPass>(),
+    MakeFactory<ConstantReductionPass>(),
+    MakeFactory<SinkMemoryOpPass>(),
+    MakeFactory<ConvertAsymInt8ToAsymUInt8Pass>(),
+    MakeFactory<MergeRequantizeIntoEwePass>(),
+    MakeFactory<MergeQuantizationRelatedOpsIntoConvPass>(compiler::TargetId::ZUNA_3_0,
+                                                         OutputStage{kAlways, kNever}),
+    MakeFactory<LegalizeWeightPass>(),
+    MakeFactory<NormalizeShapePass>(),
+    MakeFactory<ReshapeHeightAndWidthPass>(kNever),
+    MakeFactory<PostponeConversionsPass>(),
+    MakeFactory<SimplifyGraphPass>(),
+    MakeFactory<RephraseLayersPass>(kOnlyReplacements),
 };
 
-TEST_P(RandomRangesTest, CutOffTheSame) {
+TEST_P(RandomRangesTest, PassesKeepTheRangesOfTypes) {
   ASSERT_NO_FATAL_FAILURE(AddGraph());
   const auto compute = [&] { return test::GraphRunner::RunWithinRanges(graph, -9, 9); };
   const auto expected = compute();
@@ -172,7 +179,7 @@ TEST_P(RandomRangesTest, CutOffTheSame) {
     ASSERT_TRUE(pass->Run(graph));
     const auto computed = compute();
     for (size_t j = 0; j < expected.size(); ++j) {
-      // Where a range holds another one but for half a step, that may be missing.
+      // A type may take the place of another one whose range is larger by up to half a step.
       EXPECT_THAT(computed[j], testing::Pointwise(testing::FloatNear(0.1f), expected[j]));
     }
     if (HasFailure()) GTEST_FAIL() << pass->name << ":\n" << before << "became\n" << Print();
@@ -181,8 +188,8 @@ TEST_P(RandomRangesTest, CutOffTheSame) {
 
 INSTANTIATE_TEST_SUITE_P(Graphs, RandomRangesTest, GetSeeds());
 
-// A pass that finds nothing to do in any graph isn't tested by them.
-TEST(RandomGraphs, HaveWorkForEveryPass) {
+// If a pass changes none of the graphs, they don't test it.
+TEST(RandomGraphs, HaveLayersForEveryPassToChange) {
   struct Graph : RandomRangesTest {
     explicit Graph(uint32_t seed) : RandomRangesTest(seed) { AddGraph(); }
     void TestBody() override {}

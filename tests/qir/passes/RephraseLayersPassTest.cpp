@@ -4,12 +4,15 @@
 namespace quiren::qir {
 namespace {
 
-// Nothing takes a layer as it is, but everything that it can give way to. Several don't become one.
-constexpr auto kTakesOtherWords = [](auto replaced, auto&&) { return replaced.size() == 1; };
+// Stands for targets that support no layer as it is, but everything that a single layer can be
+// replaced by.
+constexpr auto kSupportsReplacements = [](auto replaced, auto&&) { return replaced.size() == 1; };
 
 class RephraseLayersPassTest : public test::GraphTest {
  protected:
-  std::string Rephrase(Tensor* result, SupportQuery isSupported = kTakesOtherWords,
+  // Runs the pass over a graph with this result, and checks that it still computes the same.
+  // Returns the kinds of layers in it, and clears the graph.
+  std::string Rephrase(Tensor* result, SupportQuery isSupported = kSupportsReplacements,
                        float tolerance = 1e-6f) {
     AddOutput(result);
     RunAndCompare(RephraseLayersPass(std::move(isSupported)), tolerance);
@@ -20,11 +23,12 @@ class RephraseLayersPassTest : public test::GraphTest {
     graph.outputs.clear();
     return kinds;
   }
+  // Adds a layer whose result has these extents, and the type of the first operand.
   template <typename T, typename... Parameters>
   Tensor* Make(const Dimensions& result, std::vector<Tensor*> inputs, Parameters... parameters) {
     return Add<T>({inputs[0]->shape.type, result, inputs[0]->shape.quant}, inputs, parameters...);
   }
-  // The last of several equal pieces.
+  // Adds a layer that cuts `x` into `count` equal pieces, and returns the last one.
   template <typename T, typename... Parameters>
   Tensor* Cut(const Dimensions& piece, uint32_t count, Parameters... parameters) {
     const std::vector<Shape> results(count, {DataType::Float32, piece});
@@ -34,7 +38,7 @@ class RephraseLayersPassTest : public test::GraphTest {
   Tensor* x = AddInput({2, 4, 6, 3});
 };
 
-TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
+TEST_F(RephraseLayersPassTest, ReplacesUnsupportedLayersByOthers) {
   Tensor* const rows = AddInput({5, 2, 3});
 
   EXPECT_EQ(Rephrase(Add<SoftMaxLayer>({x}, 2.0f, 3u)), "ReshapeLayer SoftMaxLayer ReshapeLayer");
@@ -55,9 +59,10 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
             "ReshapeLayer AvgPool2DLayer ReshapeLayer");
   EXPECT_EQ(Rephrase(Make<SumLayer>({2, 1, 1, 3}, {x, MakeInts({1, -2})}, true)),
             "ReshapeLayer DepthwiseConv2DLayer ReshapeLayer");
+  // Long sums are made in two steps.
   for (const Dimensions& large : {Dimensions{120, 50}, Dimensions{1 << 17, 1}}) {
     EXPECT_EQ(Rephrase(Make<SumLayer>({large[1]}, {AddInput(large), MakeInts({0})}, false),
-                       kTakesOtherWords, 1e-3f),
+                       kSupportsReplacements, 1e-3f),
               "ReshapeLayer DepthwiseConv2DLayer DepthwiseConv2DLayer ReshapeLayer");
   }
   EXPECT_EQ(Rephrase(Make<ReduceMaxLayer>({2, 1, 1, 3}, {x, MakeInts({2, 1})}, true)),
@@ -74,68 +79,77 @@ TEST_F(RephraseLayersPassTest, SaysTheSameInOtherWords) {
             "DequantizeLayer");
 }
 
-// What a network reshapes to six axes and back needs no more than four in between.
-TEST_F(RephraseLayersPassTest, MergesAxes) {
-  const auto isFour = [](const OpResult& result) { return result.shape.GetRank() <= 4; };
-  const auto hasFour = [&](const Graph& layers) {
+// A network may reshape a tensor to six axes, move some of them, and reshape it back. No target
+// needs to support more than four axes for that.
+TEST_F(RephraseLayersPassTest, MergesAxesThatStayTogether) {
+  const auto hasFourAxesOrLess = [](const OpResult& result) { return result.shape.GetRank() <= 4; };
+  const auto hasAtMostFourAxes = [&](const Graph& layers) {
     return llvm::all_of(layers, [&](const Layer& layer) {
-      return layer.GetInput(0)->shape.GetRank() <= 4 && llvm::all_of(layer.GetOutputs(), isFour);
+      return layer.GetInput(0)->shape.GetRank() <= 4 &&
+             llvm::all_of(layer.GetOutputs(), hasFourAxesOrLess);
     });
   };
-  const auto takesFour = [&](auto&&, const Graph& layers) { return hasFour(layers); };
+  const auto supportsFourAxes = [&](auto&&, const Graph& layers) {
+    return hasAtMostFourAxes(layers);
+  };
   const auto blocks = [&] { return Make<ReshapeLayer>({2, 2, 2, 3, 2, 3}, {x}); };
-  const auto turned = [&] {
+  const auto transposed = [&] {
     return Make<TransposeLayer>({2, 3, 2, 3, 2, 2}, {blocks(), MakeInts({0, 5, 1, 3, 2, 4})});
   };
   EXPECT_EQ(Rephrase(Add<ReverseLayer>({blocks(), MakeInts({0})})),
-            "ReshapeLayer StridedSliceLayer");  // by a target that takes all six
+            "ReshapeLayer StridedSliceLayer");  // here a target supports six axes
   EXPECT_EQ(
       Rephrase(Make<TransposeLayer>({3, 3, 2, 2, 2, 2}, {blocks(), MakeInts({5, 3, 4, 2, 0, 1})}),
-               takesFour),
+               supportsFourAxes),
       "ReshapeLayer TransposeLayer ReshapeLayer");
 
-  Tensor* const joined = Make<ConcatLayer>({2, 3, 4, 3, 2, 2}, {turned(), turned()}, 2u);
+  Tensor* const joined = Make<ConcatLayer>({2, 3, 4, 3, 2, 2}, {transposed(), transposed()}, 2u);
   Tensor* const cut = Make<StridedSliceLayer>(
       {2, 1, 2, 2, 2, 3}, {blocks(), MakeInts({0, 1, 0, 0, 0, 0}), MakeInts({1, 1, 1, 2, 1, 1})});
   Tensor* const columns = Make<ReshapeLayer>({2, 1, 4, 6, 1, 3}, {x});
-  Tensor* const still =
+  // Only moves an extent of 1.
+  Tensor* const sameOrder =
       Make<TransposeLayer>({2, 4, 1, 6, 1, 3}, {columns, MakeInts({0, 2, 1, 3, 4, 5})});
-  for (Tensor* result : {turned(), joined, cut, still}) {
+  for (Tensor* result : {transposed(), joined, cut, sameOrder}) {
     AddOutput(Make<ReshapeLayer>({result->shape.GetNumElements()}, {result}));
   }
-  RunAndCompare(RephraseLayersPass(takesFour));
+  RunAndCompare(RephraseLayersPass(supportsFourAxes));
   DeadCodeEliminationPass().Run(graph);
-  EXPECT_TRUE(hasFour(graph));
+  EXPECT_TRUE(hasAtMostFourAxes(graph));
 
-  // One target turns and joins all axes, a better one four.
-  const auto prefersFour = [&](auto replaced, const Graph& layers) {
-    return replaced.empty() || hasFour(layers);
+  // All layers are supported as they are, but a better target supports those of four axes.
+  const auto prefersFourAxes = [&](auto replaced, const Graph& layers) {
+    return replaced.empty() || hasAtMostFourAxes(layers);
   };
-  Tensor* const others = Make<ConcatLayer>({4, 3, 2, 3, 2, 2}, {turned(), turned()}, 0u);
-  AddOutput(Make<ReshapeLayer>({288}, {others}));
-  RunAndCompare(RephraseLayersPass(prefersFour));
+  Tensor* const otherJoined =
+      Make<ConcatLayer>({4, 3, 2, 3, 2, 2}, {transposed(), transposed()}, 0u);
+  AddOutput(Make<ReshapeLayer>({288}, {otherJoined}));
+  RunAndCompare(RephraseLayersPass(prefersFourAxes));
   DeadCodeEliminationPass().Run(graph);
-  EXPECT_TRUE(hasFour(graph));
+  EXPECT_TRUE(hasAtMostFourAxes(graph));
 }
 
-TEST_F(RephraseLayersPassTest, RepeatedPixelsNeedNoCentres) {
-  const auto hasCentres = [&](const Dimensions& result) {
+// A nearest-neighbour resize by a whole number repeats pixels, with half-pixel centres and without.
+TEST_F(RephraseLayersPassTest, AResizeByAWholeNumberNeedsNoHalfPixelCentres) {
+  const auto keepsCentres = [&](const Dimensions& result) {
     AddOutput(Make<ResizeLayer>(result, {x}, ResizeMode::kNearest, false, true));
-    RunAndCompare(RephraseLayersPass(kTakesOtherWords));
+    RunAndCompare(RephraseLayersPass(kSupportsReplacements));
     return graph.outputs.back()->GetInput(0)->GetProducer()->As<ResizeLayer>()->halfPixelCenters;
   };
-  EXPECT_FALSE(hasCentres({2, 8, 18, 3}));
-  EXPECT_TRUE(hasCentres({2, 8, 9, 3}));
+  EXPECT_FALSE(keepsCentres({2, 8, 18, 3}));
+  EXPECT_TRUE(keepsCentres({2, 8, 9, 3}));
 }
 
-TEST_F(RephraseLayersPassTest, ConvertsBytesByFloats) {
+TEST_F(RephraseLayersPassTest, RequantizesByWayOfFloats) {
   const Shape bytes(DataType::Int8Asymmetric, {2, 8}, 0.5f, -1);
   const Shape coarse(DataType::Int8Asymmetric, {2, 8}, 2, 3);
   EXPECT_EQ(Rephrase(Add<RequantizeLayer>(coarse, {AddInput(bytes)})),
             "DequantizeLayer QuantizeLayer");
 }
 
-TEST_F(RephraseLayersPassTest, MultipliesByComputedWeights) {
+// Computed weights are padded to the size that a FullyConnectedLayer with such weights needs. If no
+// target supports one, element-wise layers multiply, and a mean adds up.
+TEST_F(RephraseLayersPassTest, MultipliesByWeightsThatAreNotConstant) {
   const Shape bytes(DataType::Int8Asymmetric, {2, 8}, 0.5f, -1);
   const Shape weights(DataType::Int8Asymmetric, {3, 8}, 0.25f, 5);
   Tensor* const bias =
@@ -147,24 +161,25 @@ TEST_F(RephraseLayersPassTest, MultipliesByComputedWeights) {
   const auto isConstant = [](const Layer& layer) {
     return !layer.Is<FullyConnectedLayer>() || layer.GetInput(1)->IsConstant();
   };
-  const auto takesConstants = [&](auto&&, const Graph& layers) {
+  const auto supportsConstantWeights = [&](auto&&, const Graph& layers) {
     return llvm::all_of(layers, isConstant);
   };
   EXPECT_EQ(Rephrase(multiply()),
             "ReshapeLayer PadLayer ReshapeLayer ReshapeLayer PadLayer ReshapeLayer "
             "FullyConnectedLayer SliceLayer");
-  EXPECT_EQ(Rephrase(multiply(), takesConstants),
+  EXPECT_EQ(Rephrase(multiply(), supportsConstantWeights),
             "DequantizeLayer ReshapeLayer DequantizeLayer ElementWiseMulLayer MeanLayer "
             "ElementWiseMulLayer ElementWiseAddLayer QuantizeLayer");
 }
 
-TEST_F(RephraseLayersPassTest, KeepsWhatATargetTakesAndWhatNobodyTakesOtherwise) {
-  const auto takesAll = [](auto&&...) { return true; };
-  const auto takesNothing = [](auto&&...) { return false; };
-  EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), takesAll), "SplitLayer");
-  EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), takesNothing), "SplitLayer");
+TEST_F(RephraseLayersPassTest, KeepsALayerThatIsSupportedOrWhoseReplacementIsNot) {
+  const auto supportsAll = [](auto&&...) { return true; };
+  const auto supportsNothing = [](auto&&...) { return false; };
+  EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), supportsAll), "SplitLayer");
+  EXPECT_EQ(Rephrase(Cut<SplitLayer>({2, 4, 2, 3}, 3, 2u, true), supportsNothing), "SplitLayer");
 
-  // Once the transposition of constants is folded, many a target takes these weights.
+  // The weights are the transpose of a constant. Once that is folded, many targets support the
+  // layer, so it isn't replaced.
   Tensor* const constant = context.CreateFilledConstant({DataType::Float32, {3, 5}}, 2);
   Tensor* const bias = context.CreateFilledConstant({DataType::Float32, {5}}, 1);
   Tensor* const weights = Make<TransposeLayer>({5, 3}, {constant, MakeInts({1, 0})});

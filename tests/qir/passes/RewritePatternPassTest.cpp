@@ -9,16 +9,18 @@ bool TakeAll(llvm::ArrayRef<const Layer*>, const Graph&) { return true; }
 
 class RewritePatternPassTest : public test::GraphTest {
  protected:
+  // The layers that Normalize adds.
   static constexpr char kUnchanged[] =
       "MeanLayer ElementWiseSubLayer ElementWiseMulLayer MeanLayer ElementWiseAddLayer RSqrtLayer "
       "ElementWiseMulLayer";
 
-  // What the spelling of one normalisation may get wrong.
-  struct Spelling {
+  // How a normalisation is computed. It is the one that the pass looks for if all members have
+  // their default values.
+  struct Variant {
     std::vector<int32_t> axes = {-1};
-    bool isReversed = false;  // the mean less x
-    bool isSquared = true;
-    Tensor* epsilon = nullptr;
+    bool isReversed = false;    // subtracts the input from its mean
+    bool isSquared = true;      // the variance is the mean of the squared differences
+    Tensor* epsilon = nullptr;  // what is added to the variance, by default 1e-6
   };
 
   static Shape WithoutAxes(const Shape& shape, const std::vector<int32_t>& axes) {
@@ -29,55 +31,57 @@ class RewritePatternPassTest : public test::GraphTest {
   Tensor* Mean(Tensor* y, const std::vector<int32_t>& axes) {
     return Add<MeanLayer>(WithoutAxes(y->shape, axes), {y, MakeInts(axes)}, true);
   }
-  // The mean of every five elements, or of as many as another window covers. The picture has one
-  // channel, and is as wide as the window.
+  // Computes means of five elements, or as many as `window` covers, by a pooling: over an image
+  // with one channel that is as wide as the window.
   Tensor* PooledMean(Tensor* y, NNSize window = {5, 1}) {
     const uint32_t height = y->shape.GetNumElements() / window.width;
-    Tensor* picture = Add<ReshapeLayer>({y->shape.type, {1, height, window.width, 1}}, {y});
-    return Add<AvgPool2DLayer>(WithoutAxes(y->shape, {-1}), {picture}, NNSize{window},
+    Tensor* image = Add<ReshapeLayer>({y->shape.type, {1, height, window.width, 1}}, {y});
+    return Add<AvgPool2DLayer>(WithoutAxes(y->shape, {-1}), {image}, NNSize{window},
                                NNSize{1, window.height}, NNPadding{});
   }
   Tensor* Epsilon(float value) {
     return context.CreateConstant<float>({DataType::Float32, {1}}, value);
   }
 
-  Tensor* Normalize(Tensor* y, const Spelling& spelling) {
-    Tensor* mean = Mean(y, spelling.axes);
-    Tensor* d = spelling.isReversed ? Add<ElementWiseSubLayer>(y->shape, {mean, y})
-                                    : Add<ElementWiseSubLayer>(y->shape, {y, mean});
-    Tensor* square = Add<ElementWiseMulLayer>({d, spelling.isSquared ? d : y});
-    Tensor* variance = Mean(square, spelling.axes);
-    Tensor* epsilon = spelling.epsilon ? spelling.epsilon : Epsilon(1e-6f);
+  // Subtracts the mean of `y`, and divides by the square root of the variance.
+  Tensor* Normalize(Tensor* y, const Variant& variant) {
+    Tensor* mean = Mean(y, variant.axes);
+    Tensor* difference = variant.isReversed ? Add<ElementWiseSubLayer>(y->shape, {mean, y})
+                                            : Add<ElementWiseSubLayer>(y->shape, {y, mean});
+    Tensor* square = Add<ElementWiseMulLayer>({difference, variant.isSquared ? difference : y});
+    Tensor* variance = Mean(square, variant.axes);
+    Tensor* epsilon = variant.epsilon ? variant.epsilon : Epsilon(1e-6f);
     Tensor* root = Add<RSqrtLayer>({Add<ElementWiseAddLayer>({variance, epsilon})});
-    return Add<ElementWiseMulLayer>({d, root});
+    return Add<ElementWiseMulLayer>({difference, root});
   }
 
   Tensor* x = AddInput({1, 3, 1, 5});
 };
 
-TEST_F(RewritePatternPassTest, FindsLayerNorm) {
+TEST_F(RewritePatternPassTest, FindsALayerNormalisation) {
   AddOutput(Normalize(x, {}));
   AddOutput(Normalize(x, {.axes = {3}, .epsilon = Epsilon(1)}));
   RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
   EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
 }
 
-TEST_F(RewritePatternPassTest, FindsLayerNormMadeOfPools) {
+TEST_F(RewritePatternPassTest, FindsALayerNormalisationWhoseMeansArePoolings) {
   for (bool divides : {false, true}) {
-    Tensor* d = Add<ElementWiseSubLayer>({x, PooledMean(x)});
-    Tensor* variance = PooledMean(Add<SquareLayer>({d}));
+    Tensor* difference = Add<ElementWiseSubLayer>({x, PooledMean(x)});
+    Tensor* variance = PooledMean(Add<SquareLayer>({difference}));
     Tensor* sum = Add<ElementWiseAddLayer>({variance, Epsilon(1e-6f)});
     Tensor* root = divides
                        ? Add<ElementWiseDivLayer>(sum->shape, {Epsilon(1), Add<SqrtLayer>({sum})})
                        : Add<RSqrtLayer>({sum});
-    AddOutput(Add<ElementWiseMulLayer>(x->shape, {root, d}));
+    AddOutput(Add<ElementWiseMulLayer>(x->shape, {root, difference}));
   }
   RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
   EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
 }
 
-// The vision processor adds nothing to a variance.
-TEST_F(RewritePatternPassTest, ATinyEpsilonIsNoneInHalves) {
+// In half precision, 1e-12 becomes the smallest number that isn't 0. The layer that replaces the
+// others then needs no epsilon, which the vision DSP couldn't add.
+TEST_F(RewritePatternPassTest, ATinyEpsilonDoesntCountInHalfPrecision) {
   AddOutput(Normalize(x, {.epsilon = Epsilon(1e-12f)}));
   ConvertFloat32ToFloat16Pass().Run(graph);
   RewritePatternPass(TakeAll).Run(graph);
@@ -85,51 +89,58 @@ TEST_F(RewritePatternPassTest, ATinyEpsilonIsNoneInHalves) {
   EXPECT_EQ(GetEpsilon(*graph.front().As<LayerNormLayer>()), 0);
 }
 
-TEST_F(RewritePatternPassTest, LeavesEverythingElse) {
-  const Spelling spellings[] = {
+TEST_F(RewritePatternPassTest, KeepsLayersThatComputeSomethingElse) {
+  const Variant variants[] = {
       {.axes = {1}},        {.axes = {1, 3}},         {.isReversed = true},
       {.isSquared = false}, {.epsilon = Epsilon(-1)}, {.epsilon = MakeFloats({1, 3, 1, 1})},
   };
-  for (const Spelling& spelling : spellings) {
-    Normalize(x, spelling);
+  for (const Variant& variant : variants) {
+    Normalize(x, variant);
     RewritePatternPass(TakeAll).Run(graph);
     EXPECT_EQ(Kinds(), kUnchanged);
     graph.Clear();
   }
 
+  // Quantised data.
   Normalize(AddInput({DataType::Int8Asymmetric, {1, 3, 1, 5}, 0.1f, 0}), {});
   RewritePatternPass(TakeAll).Run(graph);
   EXPECT_EQ(Kinds(), kUnchanged);
   graph.Clear();
 
+  // No target supports the new layer.
   Normalize(x, {});
   RewritePatternPass([](auto&&...) { return false; }).Run(graph);
   EXPECT_EQ(Kinds(), kUnchanged);
-  AddOutput(graph.front().GetOutput());  // somebody wants the mean
+
+  // The mean is also an output.
+  AddOutput(graph.front().GetOutput());
   RewritePatternPass(TakeAll).Run(graph);
   EXPECT_EQ(Kinds(), kUnchanged);
 }
 
-TEST_F(RewritePatternPassTest, LeavesOtherDifferencesQuotientsAndMeans) {
+// Each case differs from a layer normalisation in one way: in what the mean is subtracted from, in
+// the number that is divided by the root, or in the elements that a mean covers.
+TEST_F(RewritePatternPassTest, KeepsPoolingsThatComputeSomethingElse) {
   const std::tuple<Tensor*, float, NNSize> cases[] = {
       {AddInput(x->shape), 1, {5, 1}},
       {x, 2, {5, 1}},
-      {x, 1, {1, 4}},  // three means of four elements each: the last three are left out
+      {x, 1, {1, 4}},  // three means of four elements each: three of 15 are missing
   };
   for (const auto& [minuend, numerator, window] : cases) {
-    Tensor* d = Add<ElementWiseSubLayer>({minuend, PooledMean(x, window)});
-    Tensor* variance = PooledMean(Add<SquareLayer>({d}));
+    Tensor* difference = Add<ElementWiseSubLayer>({minuend, PooledMean(x, window)});
+    Tensor* variance = PooledMean(Add<SquareLayer>({difference}));
     Tensor* root = Add<SqrtLayer>({Add<ElementWiseAddLayer>({variance, Epsilon(1e-6f)})});
     Tensor* factor = Add<ElementWiseDivLayer>(root->shape, {Epsilon(numerator), root});
-    AddOutput(Add<ElementWiseMulLayer>(x->shape, {factor, d}));
+    AddOutput(Add<ElementWiseMulLayer>(x->shape, {factor, difference}));
   }
   const std::string before = Print();
   RewritePatternPass(TakeAll).Run(graph);
   EXPECT_EQ(Print(), before);
 }
 
-TEST_F(RewritePatternPassTest, SpellsTanhOfLogWithoutEither) {
-  // The curve bends below 2, and the square of 1000 is beyond Float16.
+// The tanh of the logarithm of x is 1 - 2 / (x * x + 1).
+TEST_F(RewritePatternPassTest, ReplacesTheTanhOfALogarithm) {
+  // The curve bends below 2. The square of 1000 is infinite in half precision.
   for (const float highest : {2, 1000}) {
     AddOutput(Add<TanhLayer>({Add<LogLayer>({AddInput({DataType::Float16, {4, 8}})})}));
     RunAndCompare(RewritePatternPass(TakeAll), 2e-3f, 0.01f, highest);

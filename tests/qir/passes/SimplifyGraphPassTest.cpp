@@ -5,11 +5,10 @@
 namespace quiren::qir {
 namespace {
 
-constexpr uint32_t kUnknown = kDynamic;
-
 class SimplifyGraphPassTest : public test::GraphTest {
  protected:
-  // Runs the pass over a graph with this result. The layers that nothing reads any more go too.
+  // Runs the pass over a graph with this result, and removes layers that have no reader any more.
+  // Returns the kinds of layers that are left, and clears the graph.
   std::string Simplify(Tensor* result, SupportQuery isSupported = {}) {
     AddOutput(result);
     SimplifyGraphPass(std::move(isSupported)).Run(graph);
@@ -27,9 +26,10 @@ class SimplifyGraphPassTest : public test::GraphTest {
   Tensor* Reshape(Tensor* x, const Dimensions& dims) {
     return Add<ReshapeLayer>({x->shape.type, dims, x->shape.quant}, {x});
   }
+  // Adds a pooling, by default over single pixels.
   template <typename Pool>
-  Tensor* UnitPool(Tensor* x, NNPadding padding = {}, NNSize window = {1, 1},
-                   NNSize stride = {1, 1}) {
+  Tensor* AddPool(Tensor* x, NNPadding padding = {}, NNSize window = {1, 1},
+                  NNSize stride = {1, 1}) {
     return Add<Pool>({x}, NNSize{window}, NNSize{stride}, padding);
   }
   Tensor* StridedSlice(Tensor* x, std::vector<int32_t> strides) {
@@ -38,59 +38,61 @@ class SimplifyGraphPassTest : public test::GraphTest {
   Tensor* Resize(Tensor* x) { return Add<ResizeLayer>({x}, ResizeMode::kNearest, false, false); }
 
   Tensor* x = AddInput({1, 4, 2, 8});
-  Tensor* unknown = AddInput({1, kUnknown, kUnknown, 8});
+  Tensor* dynamicInput = AddInput({1, kDynamic, kDynamic, 8});
 };
 
-TEST_F(SimplifyGraphPassTest, RemovesWhatChangesNothing) {
-  const Shape half(DataType::Float16, x->shape);
+TEST_F(SimplifyGraphPassTest, RemovesLayersThatChangeNothing) {
+  const Shape float16(DataType::Float16, x->shape);
   EXPECT_EQ(Simplify(Add<IdentityLayer>({x})), "");
   EXPECT_EQ(Simplify(Add<CastLayer>({x})), "");
-  EXPECT_EQ(Simplify(Add<CastLayer>(half, {x})), "CastLayer");
+  EXPECT_EQ(Simplify(Add<CastLayer>(float16, {x})), "CastLayer");
   EXPECT_EQ(Simplify(Add<ConcatLayer>({x}, 3u)), "");
   EXPECT_EQ(Simplify(Add<SplitLayer>({x}, 3u, true)), "");
   EXPECT_EQ(Simplify(Transpose(x, {0, 1, 2, 3})), "");
   EXPECT_EQ(Simplify(Add<PadLayer>({x, MakeInts({0, 0, 0, 0, 0, 0, 0, 0})})), "");
-  EXPECT_EQ(Simplify(UnitPool<MaxPool2DLayer>(x)), "");
-  EXPECT_EQ(Simplify(UnitPool<MaxPool2DLayer>(unknown)), "");
-  EXPECT_EQ(Simplify(UnitPool<L2Pool2DLayer>(x)), "L2Pool2DLayer");
+  EXPECT_EQ(Simplify(AddPool<MaxPool2DLayer>(x)), "");
+  EXPECT_EQ(Simplify(AddPool<MaxPool2DLayer>(dynamicInput)), "");
+  EXPECT_EQ(Simplify(AddPool<L2Pool2DLayer>(x)), "L2Pool2DLayer");
   EXPECT_EQ(Simplify(Reshape(Reshape(x, {8, 8}), {64})), "ReshapeLayer");
   const auto refuses = [](auto&&...) { return false; };
   EXPECT_EQ(Simplify(Reshape(Reshape(x, {8, 8}), {64}), refuses), "ReshapeLayer ReshapeLayer");
 }
 
-// Unknown extents look the same whatever happens to them.
-TEST_F(SimplifyGraphPassTest, KeepsWhatMayChangeAnUnknownExtent) {
+// A layer may change a dynamic extent, although the shapes of operand and result look the same.
+TEST_F(SimplifyGraphPassTest, KeepsLayersThatMayChangeADynamicExtent) {
   EXPECT_EQ(Simplify(Resize(x)), "");
-  EXPECT_EQ(Simplify(Resize(unknown)), "ResizeLayer");
+  EXPECT_EQ(Simplify(Resize(dynamicInput)), "ResizeLayer");
   EXPECT_EQ(Simplify(StridedSlice(x, {1, 1, 1, 1})), "");
   EXPECT_EQ(Simplify(StridedSlice(x, {-1, 1, 1, 1})), "");
   EXPECT_EQ(Simplify(StridedSlice(x, {1, -1, 1, 1})), "StridedSliceLayer");
   EXPECT_EQ(Simplify(StridedSlice(AddInput({2, 1, 1, 1}), {-1, 1, 1, 1})), "StridedSliceLayer");
-  EXPECT_EQ(Simplify(StridedSlice(unknown, {1, 2, 2, 1})), "StridedSliceLayer");
-  EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {1, 1, 1, 1})), "AvgPool2DLayer");
-  EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {}, {3, 3})), "AvgPool2DLayer");
-  EXPECT_EQ(Simplify(UnitPool<AvgPool2DLayer>(unknown, {}, {1, 1}, {2, 2})), "AvgPool2DLayer");
-  EXPECT_EQ(Simplify(Add<PadLayer>({unknown, MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})), "PadLayer");
+  EXPECT_EQ(Simplify(StridedSlice(dynamicInput, {1, 2, 2, 1})), "StridedSliceLayer");
+  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {1, 1, 1, 1})), "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {}, {3, 3})), "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {}, {1, 1}, {2, 2})), "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(Add<PadLayer>({dynamicInput, MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})),
+            "PadLayer");
 }
 
-// A piece may be as large as what it reads, and still lie elsewhere.
-TEST_F(SimplifyGraphPassTest, KeepsPiecesOfAResizedPicture) {
+// With this annotation, a resize makes only a part of an image. That can have as many pixels as the
+// operand.
+TEST_F(SimplifyGraphPassTest, KeepsAResizeThatMakesAPartOfAnImage) {
   Tensor* piece = Resize(x);
   piece->GetProducer()->annotations.Set(context.InternString(kResizeParameter),
                                         context.CreateAnnotation(0.5));
   EXPECT_EQ(Simplify(piece), "ResizeLayer");
 }
 
-TEST_F(SimplifyGraphPassTest, TransposesOfUnitExtentsAreReshapes) {
+TEST_F(SimplifyGraphPassTest, ATransposeThatOnlyMovesExtentsOf1BecomesAReshape) {
   EXPECT_EQ(Simplify(Transpose(AddInput({1, 4, 1, 8}), {0, 2, 1, 3})), "ReshapeLayer");
   EXPECT_EQ(Simplify(Transpose(AddInput({1, 1, 1, 8}), {0, 2, 1, 3})), "ReshapeLayer");
   EXPECT_EQ(Simplify(Transpose(x, {0, 2, 1, 3})), "TransposeLayer");
-  // Some targets take the one, but not the other.
+  // Some targets support the transpose, but not the reshape.
   const auto refuses = [](auto&&...) { return false; };
   EXPECT_EQ(Simplify(Transpose(AddInput({1, 4, 1, 8}), {0, 2, 1, 3}), refuses), "TransposeLayer");
 }
 
-TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {
+TEST_F(SimplifyGraphPassTest, MergesConversionsThatFollowEachOther) {
   const Shape quantized(DataType::UInt8Asymmetric, {8}, 0.5f, 3);
   const Shape other(DataType::UInt8Asymmetric, {8}, 0.25f, 3);
   Tensor* input = AddInput(quantized);
@@ -108,11 +110,12 @@ TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {
                      }),
             "DequantizeLayer QuantizeLayer");
 
+  // Another layer reads the floats.
   Tensor* real = Add<DequantizeLayer>({DataType::Float32, {8}}, {input});
   Add<QuantizeLayer>(other, {real});
   EXPECT_EQ(Simplify(Add<AbsLayer>({real})), "DequantizeLayer AbsLayer");
 
-  // There and back again.
+  // A conversion to another type and back is removed if that type cuts off nothing.
   const auto goThrough = [&](const Shape& between) {
     return Simplify(Add<RequantizeLayer>(quantized, {Add<RequantizeLayer>(between, {input})}));
   };
@@ -123,7 +126,8 @@ TEST_F(SimplifyGraphPassTest, QuantizationStepsMerge) {
   EXPECT_EQ(Simplify(Add<RequantizeLayer>(other, {wider})), "RequantizeLayer RequantizeLayer");
 }
 
-TEST_F(SimplifyGraphPassTest, SoftMaxWorksInTheTypeOfTheOutput) {
+// The conversion moves from the SoftMaxLayer's result to its operand.
+TEST_F(SimplifyGraphPassTest, ASoftMaxLayerComputesInTheTypeOfTheOutput) {
   const Shape int8(DataType::Int8Asymmetric, {1, 8}, 1 / 256.f, -128);
   Tensor* input = AddInput({DataType::Int8Asymmetric, {1, 8}, 0.01f, 5});
   Tensor* softMax = Add<SoftMaxLayer>(int8, {input}, 1.0f, 1u);

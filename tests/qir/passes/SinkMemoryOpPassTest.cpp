@@ -14,7 +14,7 @@ class SinkMemoryOpPassTest : public test::GraphTest {
   Tensor* one = MakeFloats({1});
 };
 
-TEST_F(SinkMemoryOpPassTest, MovesBehindElementWiseChains) {
+TEST_F(SinkMemoryOpPassTest, MovesAReshapeBehindElementWiseLayers) {
   const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
   Tensor* y = Add<ReLULayer>({Reshape(x, {4, 6})});
   y = Add<ElementWiseSubLayer>(y->shape, {one, y});
@@ -27,7 +27,9 @@ TEST_F(SinkMemoryOpPassTest, MovesBehindElementWiseChains) {
   EXPECT_EQ(reshape.GetInput(0)->shape, Shape(quantized.type, {2, 3, 4}, quantized.quant));
 }
 
-TEST_F(SinkMemoryOpPassTest, StaysBeforeWhatDependsOnThePlace) {
+// A layer that treats elements differently by their place must read them in the same shape as
+// before.
+TEST_F(SinkMemoryOpPassTest, KeepsAReshapeBeforeLayersThatNeedItsShape) {
   const float scales[] = {0.1f, 0.2f, 0.3f, 0.4f};
   const int32_t zeroPoint[] = {0};
   Tensor* y = Reshape(x, {6, 4});
@@ -41,14 +43,14 @@ TEST_F(SinkMemoryOpPassTest, StaysBeforeWhatDependsOnThePlace) {
   // The scalar gives the result its rank.
   AddOutput(Add<ElementWiseAddLayer>({DataType::Float32, {1, 24}},
                                      {Reshape(x, {24}), MakeFloats({1, 1})}));
-  // It would, if it were added to what the reshape reads.
+  // Here the scalar would give the result its rank if the reshape came later.
   AddOutput(Add<ElementWiseAddLayer>({Reshape(AddInput({24}), {4, 6}), MakeFloats({1, 1})}));
   const std::string kinds = Kinds();
   RunAndCompare(SinkMemoryOpPass());
   EXPECT_EQ(Kinds(), kinds);
 }
 
-// Accelerators take four.
+// Accelerators support no more than four axes.
 TEST_F(SinkMemoryOpPassTest, GivesNoLayerMoreThanFourAxes) {
   Tensor* volume = AddInput({1, 2, 3, 4, 5});
   AddOutput(Add<ReLULayer>({Reshape(volume, {6, 20})}));
@@ -57,7 +59,8 @@ TEST_F(SinkMemoryOpPassTest, GivesNoLayerMoreThanFourAxes) {
   EXPECT_EQ(Kinds(), "ReshapeLayer ReLULayer ReLULayer ReshapeLayer");
 }
 
-TEST_F(SinkMemoryOpPassTest, TakesNoElementsThatNoTargetMoves) {
+// No target can reshape 8-bit data, so the reshape stays before the QuantizeLayer.
+TEST_F(SinkMemoryOpPassTest, GivesAReshapeNoTypeThatNoTargetSupports) {
   const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
   AddOutput(Add<QuantizeLayer>(quantized, {Add<ReLULayer>({Reshape(x, {4, 6})})}));
   RunAndCompare(SinkMemoryOpPass([](auto, const Graph& candidate) {
@@ -66,7 +69,8 @@ TEST_F(SinkMemoryOpPassTest, TakesNoElementsThatNoTargetMoves) {
   EXPECT_EQ(Kinds(), "ReLULayer ReshapeLayer QuantizeLayer");
 }
 
-TEST_F(SinkMemoryOpPassTest, GivesNoLayerExtentsThatNoTargetTakes) {
+// No target supports a ReLULayer whose first extent isn't 1, as it would have before the reshape.
+TEST_F(SinkMemoryOpPassTest, GivesALayerNoShapeThatNoTargetSupports) {
   AddOutput(Add<ReLULayer>({Reshape(x, {1, 24})}));
   RunAndCompare(SinkMemoryOpPass([](auto, const Graph& candidate) {
     return candidate.front().GetOutput()->shape.dims()[0] == 1;
@@ -74,8 +78,8 @@ TEST_F(SinkMemoryOpPassTest, GivesNoLayerExtentsThatNoTargetTakes) {
   EXPECT_EQ(Kinds(), "ReshapeLayer ReLULayer");
 }
 
-// There are as many as pairs of layers that meet.
-TEST_F(SinkMemoryOpPassTest, KeepsNoMemoryOfItsQuestions) {
+// The pass asks about every pair of layers that could change places, with a small graph for each.
+TEST_F(SinkMemoryOpPassTest, FreesTheGraphsForItsQuestions) {
   Tensor* y = x;
   for (uint32_t i = 0; i < 40; ++i) {
     y = Add<ReLULayer>({Reshape(y, i % 2 == 0 ? Dimensions{4, 6} : Dimensions{2, 3, 4})});
@@ -86,7 +90,9 @@ TEST_F(SinkMemoryOpPassTest, KeepsNoMemoryOfItsQuestions) {
   EXPECT_EQ(context.GetArenaState().bytes, before);
 }
 
-TEST_F(SinkMemoryOpPassTest, FloatsForgetWhatTheyWereQuantisedWith) {
+// Behind the DequantizeLayer, the reshape has a Float32 result, without the scale of the 8-bit
+// data.
+TEST_F(SinkMemoryOpPassTest, AReshapeTakesOverTheTypeBehindAConversion) {
   Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {2, 12}, 0.1f, 128});
   Tensor* reshaped = Add<ReshapeLayer>({bytes->shape.type, {4, 6}, bytes->shape.quant}, {bytes});
   Add<DequantizeLayer>({DataType::Float32, {4, 6}}, {reshaped});
@@ -94,8 +100,8 @@ TEST_F(SinkMemoryOpPassTest, FloatsForgetWhatTheyWereQuantisedWith) {
   EXPECT_EQ(reshaped->shape, Shape(DataType::Float32, {4, 6}));
 }
 
-// The other operand is computed between the reshape and its reader.
-TEST_F(SinkMemoryOpPassTest, KeepsProducersBeforeTheirReaders) {
+// The reader's other operand is computed behind the reshape, so the reader can't move before that.
+TEST_F(SinkMemoryOpPassTest, MovesTheReshapeAndNotItsReader) {
   Tensor* y = Reshape(x, {4, 6});
   Tensor* scalar = Add<AbsLayer>({AddInput({1})});
   AddOutput(Add<ElementWiseMulLayer>({y, scalar}));

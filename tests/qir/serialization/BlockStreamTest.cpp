@@ -15,6 +15,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
 
+// Two records whose fields QUIREN_STORED names, so that they can be stored.
 struct Point {
   int32_t x = 0;
   uint8_t y = 0;
@@ -32,7 +33,9 @@ struct Drawing {
 
 using Bytes = std::vector<uint8_t>;
 
-TEST(BlockStreamWriter, EachValueIsABlock) {
+// A block begins with its length, 4 bytes, then comes the value. A list begins with the number of
+// its elements, 8 bytes.
+TEST(BlockStreamWriter, EveryValueIsABlock) {
   EXPECT_EQ(ToBytes(uint64_t{5}), (Bytes{8, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0}));
   EXPECT_EQ(ToBytes(Point{-2, 7}),
             (Bytes{13, 0, 0, 0, 4, 0, 0, 0, 0xFE, 0xFF, 0xFF, 0xFF, 1, 0, 0, 0, 7}));
@@ -41,7 +44,7 @@ TEST(BlockStreamWriter, EachValueIsABlock) {
   EXPECT_EQ(ToBytes(std::string("ab")), (Bytes{10, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 'a', 'b'}));
 }
 
-TEST(BlockStreamWriter, BlocksNestBehindWhatTheBufferHolds) {
+TEST(BlockStreamWriter, AppendsNestedBlocksToABuffer) {
   Bytes bytes = {9};
   BlockStreamWriter writer(bytes);
   writer.BeginBlock();
@@ -52,9 +55,10 @@ TEST(BlockStreamWriter, BlocksNestBehindWhatTheBufferHolds) {
   EXPECT_EQ(bytes, (Bytes{9, 5, 0, 0, 0, 1, 0, 0, 0, 0x2A}));
 }
 
-class Stored : public testing::Test {
+// A Drawing in its stored form.
+class StoredDrawing : public testing::Test {
  protected:
-  Stored() {
+  StoredDrawing() {
     Drawing drawing{"house", {1, 2, 3}, {{1, 2}, {-3, 4}}, {}};
     drawing.byId[6] = std::make_unique<Point>(Point{7, 8});
     drawing.byId[5] = std::make_unique<Point>(Point{9, 10});
@@ -63,7 +67,7 @@ class Stored : public testing::Test {
   Bytes bytes_;
 };
 
-TEST_F(Stored, ComesBackWhole) {
+TEST_F(StoredDrawing, IsReadBackCompletely) {
   const auto drawing = FromBytes<Drawing>(bytes_);
   ASSERT_TRUE(drawing);
   EXPECT_EQ(drawing->name, "house");
@@ -74,27 +78,30 @@ TEST_F(Stored, ComesBackWhole) {
   EXPECT_EQ(ToBytes(*drawing), bytes_);
 }
 
-TEST_F(Stored, EndsEarlyAtAnyByte) {
+TEST_F(StoredDrawing, CantBeReadIfItsEndIsMissing) {
   for (size_t size = 0; size < bytes_.size(); ++size) {
     EXPECT_FALSE(FromBytes<Drawing>(std::span(bytes_).first(size))) << size;
   }
 }
 
-// Every byte in turn becomes large: a count or length that the rest can't hold must not be
-// believed.
-TEST_F(Stored, SurvivesAnyWrongByte) {
+// Changes every byte in turn. A count or length that is larger than the remaining bytes must not
+// lead beyond them, or to a large allocation.
+TEST_F(StoredDrawing, CanBeReadWithAnyWrongByteWithoutACrash) {
   for (size_t i = 0; i < bytes_.size(); ++i) {
     Bytes damaged = bytes_;
     damaged[i] = 0xFF;
     FromBytes<Drawing>(damaged);
   }
-  Bytes count = bytes_;
-  count[4 + 4 + 7] = 0x80;  // the top byte of the name's length
-  EXPECT_FALSE(FromBytes<Drawing>(count));
+  Bytes wrongLength = bytes_;
+  // The highest byte of the name's length, behind the lengths of two blocks.
+  wrongLength[4 + 4 + 7] = 0x80;
+  EXPECT_FALSE(FromBytes<Drawing>(wrongLength));
 }
 
-TEST_F(Stored, HookEndsTheReading) {
+// The reader calls a hook with each field. The hook can end the reading, as valid or not.
+TEST_F(StoredDrawing, AHookCanEndTheReading) {
   std::vector<std::string> names;
+  // Reads up to the field `last`, and returns whether the reader is valid then.
   const auto read = [&](std::string_view last, bool valid) {
     names.clear();
     BinaryReader reader(bytes_, [&](std::string_view name, const void*) {
@@ -107,12 +114,12 @@ TEST_F(Stored, HookEndsTheReading) {
     EXPECT_THAT(drawing.points, IsEmpty());
     return reader.valid();
   };
-  EXPECT_TRUE(read("sizes", true));
+  EXPECT_TRUE(read("sizes", /*valid=*/true));
   EXPECT_THAT(names, ElementsAre("name", "sizes"));
-  EXPECT_FALSE(read("name", false));
+  EXPECT_FALSE(read("name", /*valid=*/false));
 }
 
-TEST(SectionRecord, CarriesItsTag) {
+TEST(SectionRecord, HasItsTagInTheHeader) {
   const SectionRecord section(3000, {1, 2});
   EXPECT_EQ(section.mHeader, 3000u << 12 | 0x5EC);
   EXPECT_EQ(section.GetTag(), 3000u);

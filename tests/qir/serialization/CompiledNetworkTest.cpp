@@ -13,13 +13,14 @@ using testing::ElementsAre;
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr uint64_t kLink = uint64_t{1} << 63 | 5;
-constexpr uint64_t kCode = 10, kWeights = 20, kInput = 30, kOutput = 40;
+constexpr uint64_t kLink = uint64_t{1} << 63 | 5;  // from the first result to the second
+constexpr uint64_t kCode = 10, kWeights = 20, kInput = 30, kOutput = 40;  // ids of objects
 constexpr char kDamaged[] =
     "ERROR: Reading DLA failed. The DLA file may be damaged or its version mismatches the runtime";
 
-// Two results, the first of which hands its output to the second. Each has 16 bytes of code with
-// the addresses of its input and of its weights, which take 8 of the 64 bytes of their buffer.
+// A network of two results, of which the second reads the output of the first. Each has 16 bytes of
+// code, with the addresses of its input and of its weights. The weights are the last 8 bytes of a
+// buffer of 64.
 class StoredNetwork : public testing::Test {
  protected:
   StoredNetwork() {
@@ -29,6 +30,7 @@ class StoredNetwork : public testing::Test {
     network_.mGraphs.push_back(std::move(graph));
   }
 
+  // Makes result number `position` of the graph. `input` and `output` are links.
   std::unique_ptr<CompiledResult> MakeResult(uint32_t position, uint64_t input, uint64_t output) {
     memory_.emplace_back(64, 0x11 * (position + 1));
     const auto weights = reinterpret_cast<uint64_t>(memory_.back().data());
@@ -73,7 +75,9 @@ class StoredNetwork : public testing::Test {
   CompiledResult& Result(size_t i) { return *network_.mGraphs[0]->mCompiledResults[i]; }
 
   CompiledNetwork network_;
-  std::vector<Bytes> memory_;  // its buffers lead here
+  // What the buffers of the network hold: the weights and the code of the first result, then those
+  // of the second.
+  std::vector<Bytes> memory_;
 };
 
 TEST(StoredRecords, HaveFixedForms) {
@@ -85,7 +89,7 @@ TEST(StoredRecords, HaveFixedForms) {
   EXPECT_EQ(ToBytes(IOEntry()).size(), 32u);
 }
 
-TEST(StoredRecords, EmptyNetworkIsRefused) {
+TEST(StoredRecords, AnEmptyNetworkIsStoredButNotLoaded) {
   CompiledNetwork network;
   Bytes bytes;
   ASSERT_TRUE(WriteCompiledNetwork(
@@ -99,7 +103,8 @@ TEST(StoredRecords, EmptyNetworkIsRefused) {
               ElementsAre("ERROR: Successfully load the netowrk but it is empty."));
 }
 
-TEST_F(StoredNetwork, ComesBackWithItsConstantsInPlace) {
+// Constants aren't copied: they are used where they lie in the stored bytes.
+TEST_F(StoredNetwork, IsLoadedWithItsConstantsInPlace) {
   network_.mHeader.SetFlags({1, 1, 1});
   Result(1).mRawSections.emplace_back(2000, Bytes{1, 2, 3});
   const Bytes bytes = Write();
@@ -117,33 +122,34 @@ TEST_F(StoredNetwork, ComesBackWithItsConstantsInPlace) {
   EXPECT_TRUE(&bytes.front() < &weights.front() && &weights.back() < &bytes.back());
 }
 
+// The addresses in the stored code are 0. The code in memory keeps them.
 TEST_F(StoredNetwork, HoldsNoAddressOfThisProcess) {
-  const Bytes live = memory_[1];
+  const Bytes liveCode = memory_[1];
   const Bytes bytes = Write();
   const auto loaded = CompiledNetworkLoader::Load(bytes);
   ASSERT_NE(loaded, nullptr);
   const CompiledResult& result = *loaded->GetFirstGraph().mCompiledResults[0];
   EXPECT_THAT(result.mStaticData.at(kCode), ElementsAre(0, 0, 0, 0, 0xCC, 0xCC, 0xCC, 0xCC,  //
                                                         0, 0, 0, 0, 0, 0, 0, 0));
-  EXPECT_EQ(memory_[1], live);
-  EXPECT_THAT(std::span(live).subspan(8), testing::Not(Each(0)));
+  EXPECT_EQ(memory_[1], liveCode);
+  EXPECT_THAT(std::span(liveCode).subspan(8), testing::Not(Each(0)));
 }
 
-TEST_F(StoredNetwork, BytesBeforeItStay) {
+TEST_F(StoredNetwork, IsAppendedToABuffer) {
   Bytes bytes = {1, 2, 3};
   ASSERT_TRUE(WriteCompiledNetwork(network_, HostAddress, bytes));
   EXPECT_EQ(Bytes(bytes.begin(), bytes.begin() + 3), (Bytes{1, 2, 3}));
   EXPECT_NE(CompiledNetworkLoader::Load(std::span(bytes).subspan(3)), nullptr);
 }
 
-TEST_F(StoredNetwork, NeedsMemoryBehindItsConstants) {
+TEST_F(StoredNetwork, CantBeWrittenIfAConstantHasNoMemory) {
   Result(1).mMemoryMap.GetBufferOfObject(kWeights).mapped = false;
   Bytes bytes;
   EXPECT_FALSE(WriteCompiledNetwork(network_, HostAddress, bytes));
   EXPECT_THAT(bytes, testing::IsEmpty());
 }
 
-TEST_F(StoredNetwork, RefusesOtherFiles) {
+TEST_F(StoredNetwork, RefusesFilesThatAreDamagedOrOfAnotherKind) {
   const Bytes bytes = Write();
   const auto load = [](std::span<const uint8_t> data) {
     host::TakeLogRecords();
@@ -154,6 +160,8 @@ TEST_F(StoredNetwork, RefusesOtherFiles) {
   EXPECT_THAT(load({}), ElementsAre("ERROR: The buffer of loaded network is a nullptr"));
   EXPECT_THAT(load(std::span(bytes).first(19)), ElementsAre("ERROR: Not a DLA file", invalid));
   EXPECT_THAT(load(std::span(bytes).first(bytes.size() - 30)), ElementsAre(kDamaged));
+
+  // The header begins with 12 bits that mark such files. The version follows.
   Bytes other = bytes;
   other[12] = 0x1B;
   EXPECT_THAT(load(other), ElementsAre("ERROR: Not a DLA file", invalid));
@@ -163,14 +171,17 @@ TEST_F(StoredNetwork, RefusesOtherFiles) {
               ElementsAre("ERROR: The DLA file is V212803, mismatching runtime V212802", invalid));
 }
 
-TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
+// Each case makes one part of a sound network contradict the others: in the second result, `r`, or
+// in the graph, `g`.
+TEST_F(StoredNetwork, RefusesPartsThatContradictEachOther) {
   using R = CompiledResult;
   using G = CompiledGraph;
   static const Bytes longer(65);
   static const auto object = [](R& r, uint64_t id) -> MemoryObject& {
     return r.mMemoryMap.GetObject(id);
   };
-  static const auto open = [](R& r, uint64_t id) -> MemoryObject& {
+  // Gives an object a dynamic shape.
+  static const auto makeDynamic = [](R& r, uint64_t id) -> MemoryObject& {
     r.mHeader |= CompiledResult::kDynamicShape;
     object(r, id).objGraphDimensions = {qir::kDynamic};
     return object(r, id);
@@ -191,15 +202,16 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
          object(r, kWeights).bufferIdx = object(r, kInput).bufferIdx;
          object(r, kWeights).offsetInBuffer = 0;
        }},
-      {"open shape that doesn't begin its buffer",
-       [](R& r, G&) { open(r, kOutput).offsetInBuffer = 1; }},
-      {"constants of an open shape", [](R& r, G&) { open(r, kWeights).offsetInBuffer = 0; }},
+      {"dynamic shape that doesn't begin its buffer",
+       [](R& r, G&) { makeDynamic(r, kOutput).offsetInBuffer = 1; }},
+      {"constants of a dynamic shape",
+       [](R& r, G&) { makeDynamic(r, kWeights).offsetInBuffer = 0; }},
       {"buffers that are too large together",
        [](R& r, G&) {
          for (BufferRecord& record : r.mMemoryMap.mBufferMap) record.targetSize = uint64_t{1} << 62;
        }},
       {"two objects of one id", [](R& r, G&) { object(r, kInput).objId = kOutput; }},
-      {"open shape that the header conceals",
+      {"dynamic shape that the header conceals",
        [](R& r, G&) { object(r, kInput).objGraphDimensions = {qir::kDynamic}; }},
       {"unknown data type",
        [](R& r, G&) { object(r, kInput).objDataType = static_cast<qir::DataType>(63); }},
@@ -231,7 +243,7 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
          r.mIOOpndToTensorMap.mOutputMap[kLink + 1] = {{kOutput, 1, 0}};
          g.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap[kLink + 1] = {{kOutput, 0, 0}};
        }},
-      {"link to an open shape", [](R& r, G&) { open(r, kInput); }},
+      {"link to a dynamic shape", [](R& r, G&) { makeDynamic(r, kInput); }},
       {"link to constants",
        [](R& r, G&) { object(r, kInput).bufferIdx = object(r, kWeights).bufferIdx; }},
       {"two links to one input",
@@ -253,7 +265,8 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
        }},
   };
   Write();
-  EXPECT_NE(CompiledNetworkLoader::Load(ToBytes(network_)), nullptr);
+  EXPECT_NE(CompiledNetworkLoader::Load(ToBytes(network_)), nullptr)
+      << "the network itself is sound";
   for (const auto& [what, damage] : cases) {
     SCOPED_TRACE(what);
     // Each case damages a fresh copy.
@@ -267,7 +280,9 @@ TEST_F(StoredNetwork, RefusesPartsThatDoNotFit) {
   }
 }
 
-TEST_F(StoredNetwork, AcceptsWhatOnlyLooksWrong) {
+// Objects in another order, the size of an object with a dynamic shape, and an input that no result
+// reads.
+TEST_F(StoredNetwork, AcceptsUnusualNetworksThatAreSound) {
   Write();
   CompiledResult& result = Result(1);
   std::swap(result.mMemoryMap.mObjectMap.front(), result.mMemoryMap.mObjectMap.back());

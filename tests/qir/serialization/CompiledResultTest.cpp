@@ -18,8 +18,8 @@ using testing::Key;
 
 class OperandTest : public testing::Test {
  protected:
-  // Network input 0 and what another result hands over go in, network output 1 comes out. Input 1
-  // is read by nobody.
+  // The graph adds input 0 of the network to a tensor of another result. The sum is output 1 of the
+  // network. Nothing reads input 1.
   OperandTest() {
     const Shape shape(DataType::Float16, {2, kDynamic});
     qir::GraphBuilder builder(graph);
@@ -32,12 +32,12 @@ class OperandTest : public testing::Test {
   }
 
   qir::Context context;
-  // A partition is never the main graph.
+  // The second graph of the module: the main one would only accept inputs and outputs in order.
   qir::Graph& graph = (context.GetModule().AddGraph(), *context.GetModule().AddGraph());
   qir::Tensor *input, *transit, *unread, *sum;
 };
 
-TEST_F(OperandTest, GraphOperandsBecomeThoseOfTheNetwork) {
+TEST_F(OperandTest, TheCompiledGraphTakesOverTheInputsAndOutputsOfItsResults) {
   const IOOpndToTensorMap operands = BuildIOOpndToTensorMap(graph);
   const uint64_t link = IOLink(4, 7, false).GetKey();
   EXPECT_THAT(operands.mInputMap, ElementsAre(Key(0), Key(1), Key(link)));
@@ -57,7 +57,7 @@ TEST_F(OperandTest, GraphOperandsBecomeThoseOfTheNetwork) {
   EXPECT_THAT(BuildTransitMap(compiled.mCompiledResults).consumers, ElementsAre(Key(link)));
 }
 
-TEST_F(OperandTest, DeclarationsFollowTheTensors) {
+TEST_F(OperandTest, ADeclarationTakesItsPropertiesFromTheTensor) {
   ObjectDeclTable table;
   table.Add(*sum, 64);
   table.Add(*input, 64, DataType::Float16, {8, 16, 32});
@@ -69,17 +69,18 @@ TEST_F(OperandTest, DeclarationsFollowTheTensors) {
   for (const auto& [id, object] : table) ids.push_back(id);
   EXPECT_THAT(ids, ElementsAre(sum->GetId(), input->GetId(), constant->GetId()));
   EXPECT_EQ(table.Find(sum->GetId())->kind, ObjectKind::kOutput);
-  EXPECT_EQ(table.Find(sum->GetId())->size, 0u);  // dynamic
+  EXPECT_EQ(table.Find(sum->GetId())->size, 0u) << "the shape is dynamic";
   EXPECT_EQ(table.Find(input->GetId())->pitch, (qir::Dimensions{8, 16, 32}));
   EXPECT_EQ(table.Find(unread->GetId()), nullptr);
 
+  // Data type: what the caller of the network sees. Raw data type: what lies in memory.
   table.PromoteFloat16();
   EXPECT_EQ(table.Find(input->GetId())->dataType, DataType::Float32);
   EXPECT_EQ(table.Find(input->GetId())->rawDataType, DataType::Float16);
   EXPECT_EQ(table.Find(constant->GetId())->dataType, DataType::Float16);
 }
 
-TEST(CompiledResult, FitsShapesToItsInputs) {
+TEST(CompiledResult, DerivesDynamicShapesFromThoseOfItsInputs) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   const Shape shape(DataType::Float32, {2, kDynamic});
@@ -104,7 +105,8 @@ TEST(CompiledResult, FitsShapesToItsInputs) {
   EXPECT_EQ(result.GetObjectRuntimeDims(output->GetId()), (qir::Dimensions{2, 5}));
 }
 
-TEST(CompiledResult, FitsACellWithoutAnInputGate) {
+// An LSTM cell without an input gate leaves out that gate's operands.
+TEST(CompiledResult, DerivesTheShapesOfACellWithOperandsLeftOut) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   qir::Input* input = graph.AddInput({DataType::Float32, {kDynamic, 3}}, IOLink(0, 0, true));
@@ -115,8 +117,9 @@ TEST(CompiledResult, FitsACellWithoutAnInputGate) {
   operands[0] = input;
   operands[2] = makeWeights({5, 3});  // to the forget gate
   operands[8] = makeWeights({5, 4});  // from the last output
-  const Shape open(DataType::Float32, {kDynamic, kDynamic});
-  auto* cell = qir::GraphBuilder(graph).Create<qir::LSTMLayer>({open, open, open, open}, operands);
+  const Shape dynamicShape(DataType::Float32, {kDynamic, kDynamic});
+  auto* cell = qir::GraphBuilder(graph).Create<qir::LSTMLayer>(
+      {dynamicShape, dynamicShape, dynamicShape, dynamicShape}, operands);
   graph.AddOutput(cell->GetOutput(3), IOLink(0, 0, true));
 
   MemoryMap map;
@@ -136,7 +139,8 @@ TEST(CompiledResult, FitsACellWithoutAnInputGate) {
   EXPECT_EQ(result.GetObjectRuntimeDims(cell->GetOutput(3)->GetId()), (qir::Dimensions{2, 4}));
 }
 
-TEST(CompiledResult, HeaderTellsTargetGroupAndDynamicShape) {
+// ZUNA_3_0 has the number 205. The device group begins at bit 16, bit 63 marks a dynamic shape.
+TEST(CompiledResult, HasTargetGroupAndDynamicShapeInItsHeader) {
   MemoryMap map;
   map.AddCodeObject(1, 8, kNoHandle);
   const CompiledResult fixed(compiler::TargetId::ZUNA_3_0, BindingList(), map, {}, 1);

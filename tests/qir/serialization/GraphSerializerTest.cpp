@@ -26,20 +26,21 @@ class StoredGraph : public testing::Test {
   Tensor* AddInput(const Dimensions& dims) {
     return graph.AddInput({DataType::Float32, dims}, {uint32_t(graph.inputs.size()), 0, true});
   }
-  // The graph's section.
+  // Returns the section that stores a graph.
   static SectionRecord Write(const Graph& graph) {
     dla::CompiledResult result;
     EXPECT_TRUE(SerializeGraph(result, graph));
     return result.mRawSections.at(0);
   }
+  // Returns the graph of a section, or nullptr if it can't be read.
   static std::unique_ptr<LoadedGraph> Read(const SectionRecord& section) {
     LoadedSections sections;
     DeserializeGraph(sections, section);
     return std::move(sections.mGraph);
   }
 
-  // What is logged about a section of this version.
-  static std::string RefuseVersion(uint32_t version) {
+  // Returns what is logged when a section of this version can't be read.
+  static std::string GetRefusal(uint32_t version) {
     return fmt::format("ERROR: Fail to deserialize QIR graph (version: {})", version);
   }
 
@@ -48,10 +49,10 @@ class StoredGraph : public testing::Test {
   GraphBuilder builder{graph};
 };
 
-TEST_F(StoredGraph, EveryKindSurvives) {
+TEST_F(StoredGraph, HasEveryKindOfLayerWithItsParameters) {
   Tensor* input = AddInput({1, 4, 4, 8});
   test::AddEveryLayer(graph, *input);
-  ASSERT_EQ(graph.size(), kNumLayerKinds - 3u);
+  ASSERT_EQ(graph.size(), kNumLayerKinds - 3u);  // all but composites, IfLayer and WhileLayer
 
   const SectionRecord section = Write(graph);
   const auto loaded = Read(section);
@@ -71,11 +72,11 @@ TEST_F(StoredGraph, EveryKindSurvives) {
   }
 }
 
-TEST_F(StoredGraph, TensorsKeepWhatTheyAre) {
+TEST_F(StoredGraph, HasTensorsWithTheirPropertiesButNoConstantData) {
   static constexpr float kScales[] = {0.5f, 0.25f};
   static constexpr int8_t kWeights[] = {1, 2};
   const Shape perChannel(DataType::Int8Symmetric, {2}, QuantInfo(kScales, {0}));
-  AddInput({7});  // read by nobody
+  AddInput({7});  // no layer reads it, so it isn't stored
   Tensor* input = AddInput({2, kDynamic});
   Constant* constant = context.CreateConstant(perChannel, kWeights);
   Variable* variable = context.CreateVariable({DataType::Int16, {2}});
@@ -104,7 +105,7 @@ TEST_F(StoredGraph, TensorsKeepWhatTheyAre) {
   ASSERT_EQ(loadedVariable->GetKind(), Tensor::Kind::Variable);
   EXPECT_EQ(std::memcmp(loadedVariable->data, "abcd", 4), 0);
 
-  // The operands have traded places: it is the order that counts now.
+  // The operands were exchanged above, and are stored in their new order.
   const Layer& loadedSub = loaded->graph.front();
   EXPECT_THAT(loadedSub.GetInputTensors(), ElementsAre(&loadedInput, loadedConstant));
   EXPECT_EQ(loadedSub.origin, nullptr);
@@ -116,7 +117,7 @@ TEST_F(StoredGraph, TensorsKeepWhatTheyAre) {
   EXPECT_EQ(loaded->graph.outputs[0]->GetInput(0)->GetId(), pad->GetOutput()->GetId());
 }
 
-TEST_F(StoredGraph, CompositesComeBackInPlace) {
+TEST_F(StoredGraph, HasCompositesAtTheirPlace) {
   Tensor* value = AddInput({4});
   const auto append = [&value](GraphBuilder at) {
     value = at.Create<ReLULayer>(value->shape, {value})->GetOutput();
@@ -135,16 +136,17 @@ TEST_F(StoredGraph, CompositesComeBackInPlace) {
   for (const Layer& layer : loaded->graph) kinds.push_back(layer.GetKind());
   EXPECT_THAT(kinds,
               ElementsAre(LayerKind::ReLULayer, LayerKind::CompositeLayer, LayerKind::ReLULayer));
+  // The layers of the inner composite now belong to the outer one.
   EXPECT_EQ((++loaded->graph.begin())->As<CompositeLayer>()->layers.size(), 3u);
   EXPECT_EQ(loaded->graph.back().GetOutput()->GetId(), value->GetId());
 }
 
-// The last bytes of a layer's record, where its parameters are.
-std::vector<uint32_t> GetLastWords(const Layer& layer, size_t count) {
+// Returns the last `numBytes` of a layer's record as words of 32 bits. Its parameters stand there.
+std::vector<uint32_t> GetLastWords(const Layer& layer, size_t numBytes) {
   Bytes record;
   EXPECT_TRUE(SerializeLayer(layer, record));
   std::vector<uint32_t> words;
-  for (size_t i = record.size() - count; i < record.size(); i += 4) {
+  for (size_t i = record.size() - numBytes; i < record.size(); i += 4) {
     uint32_t word;
     std::memcpy(&word, &record[i], 4);
     words.push_back(word);
@@ -152,7 +154,8 @@ std::vector<uint32_t> GetLastWords(const Layer& layer, size_t count) {
   return words;
 }
 
-TEST_F(StoredGraph, RecordsHaveTheirFixedForm) {
+// Each parameter stands behind its length in bytes.
+TEST_F(StoredGraph, HasRecordsOfAFixedForm) {
   Bytes bytes;
   ASSERT_TRUE(SerializeLayer(*builder.Create<NopLayer>({}, {}), bytes));
   EXPECT_EQ(bytes, (Bytes{31, 0, 0, 0, 0, 0, 0, 0, 132, 0, 25, 0, 0, 0, 1, 0, 0, 0, 0, 4,
@@ -183,7 +186,7 @@ TEST_F(StoredGraph, RecordsHaveTheirFixedForm) {
   EXPECT_EQ(bytes, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 3}));
 }
 
-TEST_F(StoredGraph, ControlFlowIsRefused) {
+TEST_F(StoredGraph, CantHaveControlFlow) {
   Tensor* x = AddInput({4});
   builder.Create<IfLayer>(x->shape, {x});
   dla::CompiledResult result;
@@ -193,7 +196,7 @@ TEST_F(StoredGraph, ControlFlowIsRefused) {
   EXPECT_THAT(result.mRawSections, IsEmpty());
 }
 
-TEST_F(StoredGraph, WhatCannotBeRunIsRefused) {
+TEST_F(StoredGraph, IsRefusedIfALayerCantBeRun) {
   Tensor* x = AddInput({1, 4, 4, 8});
   Tensor* empty = AddInput({1, 0, 4, 0});
   Tensor* scalar = AddInput({});
@@ -217,12 +220,12 @@ TEST_F(StoredGraph, WhatCannotBeRunIsRefused) {
     create();
     host::TakeLogRecords();
     EXPECT_EQ(Read(Write(graph)), nullptr) << what;
-    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(RefuseVersion(kStoredGraphVersion)));
+    EXPECT_THAT(host::TakeLogTexts(), ElementsAre(GetRefusal(kStoredGraphVersion)));
     graph.Clear();
   }
 }
 
-TEST_F(StoredGraph, DamagedSectionsAreRefused) {
+TEST_F(StoredGraph, IsRefusedIfItsSectionIsDamaged) {
   Tensor* x = AddInput({1, 4, 4, 8});
   Variable* variable = context.CreateVariable({DataType::Int32, {2}});
   std::memset(variable->data, 0, 8);
@@ -238,27 +241,32 @@ TEST_F(StoredGraph, DamagedSectionsAreRefused) {
     EXPECT_EQ(Read(SectionRecord(SectionRecord::kGraph, bytes)), nullptr);
     return host::TakeLogTexts();
   };
+  // The end is missing.
   for (size_t size = 0; size < section.mData.size(); ++size) {
     refuse(Bytes(section.mData.begin(), section.mData.begin() + size));
   }
+  // One byte is wrong. The section may be refused or not, but reading it must not crash.
   for (size_t i = 0; i < section.mData.size(); ++i) {
     for (uint8_t value : {0x00, 0xFF}) {
       Bytes bytes = section.mData;
       bytes[i] = value;
-      Read(SectionRecord(SectionRecord::kGraph, bytes));  // whatever it is, it must not crash
+      Read(SectionRecord(SectionRecord::kGraph, bytes));
     }
   }
 
+  // The section is of a later version.
   Bytes bytes = section.mData;
-  const uint32_t later = kStoredGraphVersion + 1;
-  std::memcpy(bytes.data(), &later, sizeof(later));
-  EXPECT_THAT(refuse(bytes), ElementsAre(RefuseVersion(later)));
+  const uint32_t laterVersion = kStoredGraphVersion + 1;
+  std::memcpy(bytes.data(), &laterVersion, sizeof(laterVersion));
+  EXPECT_THAT(refuse(bytes), ElementsAre(GetRefusal(laterVersion)));
 
+  // The first layer is of another kind. Version and size of the tensor table take 12 bytes, and the
+  // layer's kind stands 16 bytes behind the table.
   uint64_t tensorTableSize;
   std::memcpy(&tensorTableSize, &section.mData[4], 8);
   uint8_t& kind = (bytes = section.mData)[12 + tensorTableSize + 8 + 8];
   ASSERT_EQ(kind, static_cast<uint8_t>(LayerKind::PadLayer));
-  const std::string failed = RefuseVersion(kStoredGraphVersion);
+  const std::string failed = GetRefusal(kStoredGraphVersion);
   kind = static_cast<uint8_t>(LayerKind::CompositeLayer);
   EXPECT_THAT(refuse(bytes), ElementsAre("ERROR: CompositeLayer deserialization does not rely on "
                                          "this method.",
@@ -271,7 +279,7 @@ TEST_F(StoredGraph, DamagedSectionsAreRefused) {
                   "quiren::qir::WhileLayer::SerializedData &) unimplemented WhileLayer "
                   "(de)serialization not supported",
                   failed));
-  kind = kNumLayerKinds;  // one that a later library has
+  kind = kNumLayerKinds;  // a kind that only a later library could know
   EXPECT_THAT(refuse(bytes), ElementsAre(failed));
 }
 

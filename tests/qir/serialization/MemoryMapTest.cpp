@@ -10,13 +10,16 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 
-Binding BitField(uint32_t sizeCode, uint32_t shiftRight, uint32_t targetWidth) {
+// A binding that shifts the lower 32 bits of an address right, and writes them into the lowest
+// `targetWidth` bits of a word of 2^sizeCode bytes. With a width of 0, it ORs them into the word.
+Binding MakeBitField(uint32_t sizeCode, uint32_t shiftRight, uint32_t targetWidth) {
   Binding binding;
   binding.mAttrs.mValue =
       sizeCode | 1 << 4 | shiftRight << 8 | uint64_t{32} << 24 | uint64_t{targetWidth} << 40;
   return binding;
 }
 
+// Writes the address 0x12345670 into a word of 0xA5 bytes, and clears what a binding can write.
 TEST(Binding, WritesAllOfAnAddressOrSomeOfItsBits) {
   const struct {
     Binding binding;
@@ -25,8 +28,8 @@ TEST(Binding, WritesAllOfAnAddressOrSomeOfItsBits) {
       {Binding(0, 7, 0), 0xA5A5A5A5A5A5A570, 0xA5A5A5A5A5A5A500},
       {Binding(2, 7, 2), 0xA5A512345670A5A5, 0xA5A500000000A5A5},
       {Binding(0, 7, 3, -0x70), 0x0000000012345600, 0},
-      {BitField(2, 4, 28), 0xA5A5A5A5A1234567, 0xA5A5A5A5A0000000},
-      {BitField(3, 4, 0), 0xA5A5A5A5A5A5A5A5 | 0x1234567, 0xA5A5A5A5A5A5A5A5},
+      {MakeBitField(2, 4, 28), 0xA5A5A5A5A1234567, 0xA5A5A5A5A0000000},
+      {MakeBitField(3, 4, 0), 0xA5A5A5A5A5A5A5A5 | 0x1234567, 0xA5A5A5A5A5A5A5A5},
   };
   for (const auto& [binding, expected, cleared] : cases) {
     uint64_t code = 0xA5A5A5A5A5A5A5A5;
@@ -38,7 +41,9 @@ TEST(Binding, WritesAllOfAnAddressOrSomeOfItsBits) {
   }
 }
 
-TEST(MemoryMap, RebindsWhatMayMoveAndWaitsForWhatHasNoMemory) {
+// The code has the addresses of three objects. The first one's buffer stays in place, the second
+// one's is bound again each time, and the third one's has no memory yet.
+TEST(MemoryMap, BindsABufferOnceOrEachTimeOrWhenItHasMemory) {
   std::vector<BufferRecord> buffers(3);
   for (uint32_t i = 0; i < 3; ++i) {
     buffers[i].id = i;
@@ -53,6 +58,7 @@ TEST(MemoryMap, RebindsWhatMayMoveAndWaitsForWhatHasNoMemory) {
   BindingList bindings;
   for (uint32_t i = 0; i < 3; ++i) bindings.Add(4 * i, i, 2);
   uint32_t code[3] = {};
+  // Shows what a call writes into the code, which is cleared before.
   const auto run = [&] {
     std::memset(code, 0, sizeof(code));
     map.MapBuffers(bindings, reinterpret_cast<uint8_t*>(code),
@@ -73,7 +79,8 @@ TEST(MemoryMap, RebindsWhatMayMoveAndWaitsForWhatHasNoMemory) {
   EXPECT_THAT(code, ElementsAre(0x1008, 0x2008, 0));
 }
 
-TEST(MemoryMap, TouchesOnlyTheCodeThatLeadsToAMovedBuffer) {
+// The code has two addresses in each of three buffers, in reverse order.
+TEST(MemoryMap, MapMovedBuffersWritesOnlyAddressesThatHaveChanged) {
   MemoryMap map;
   BindingList bindings;
   for (uint32_t i = 0; i < 3; ++i) {
@@ -85,7 +92,7 @@ TEST(MemoryMap, TouchesOnlyTheCodeThatLeadsToAMovedBuffer) {
   map.mBufferMap[2].mapped = false;
   map.mObjectMap[1].offsetInBuffer = 0x10;
   uint64_t addresses[] = {0x100, 0x200, 0x300};
-  uint32_t code[6] = {}, moved[6] = {};
+  uint32_t code[6] = {}, copyOfCode[6] = {};
   const auto run = [&](uint32_t* to) {
     std::fill_n(to, 6, 0);
     map.MapMovedBuffers(bindings, reinterpret_cast<uint8_t*>(to),
@@ -101,13 +108,13 @@ TEST(MemoryMap, TouchesOnlyTheCodeThatLeadsToAMovedBuffer) {
   map.mBufferMap[2].mapped = true;
   run(code);
   EXPECT_THAT(code, ElementsAre(0x300, 0x304, 0, 0, 0, 0));
-  run(moved);
-  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
+  run(copyOfCode);
+  EXPECT_THAT(copyOfCode, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
 
-  // Someone else may have written another address in between.
-  map.MapBuffers(bindings, reinterpret_cast<uint8_t*>(moved), [](uint64_t) { return 0; });
-  run(moved);
-  EXPECT_THAT(moved, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
+  // MapBuffers writes other addresses, so all have to be written again.
+  map.MapBuffers(bindings, reinterpret_cast<uint8_t*>(copyOfCode), [](uint64_t) { return 0; });
+  run(copyOfCode);
+  EXPECT_THAT(copyOfCode, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
 }
 
 TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
@@ -131,7 +138,7 @@ TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
   EXPECT_EQ(other.GetBufferOfObject(3).id, 2u);
 }
 
-TEST(MemoryObject, PaddedSizeIsThatOfTheRawElementsWithTheirPadding) {
+TEST(MemoryObject, ThePaddedSizeCountsElementsAndPaddingInTheirTypeInMemory) {
   MemoryObject object(1, 0, 0, 0, {2, 5, 7, 3}, qir::DataType::Float32, qir::DataType::Float16);
   EXPECT_EQ(object.GetPaddedSize(), 2 * 5 * 7 * 3 * 2u);
   object.pitch.mStrides = {16, 16 * 8, 16 * 8 * 6};
@@ -142,7 +149,7 @@ TEST(MemoryObject, PaddedSizeIsThatOfTheRawElementsWithTheirPadding) {
       10u);
 }
 
-TEST(MemoryObject, PaddedWHCComesFromStridesOrRuntimeDimensions) {
+TEST(MemoryObject, ThePaddedExtentsComeFromTheStridesIfThereAreAny) {
   MemoryObject object(1, 0, 0, 0, {1, 5, 7, 16}, qir::DataType::Int8, qir::DataType::Int8);
   EXPECT_EQ(object.GetPaddedWHC(), (PaddedWHC{7, 5, 16}));
   object.pitch.mStrides = {32, 32 * 9, 32 * 9 * 6};

@@ -6,7 +6,8 @@ namespace {
 
 using OpOriginMapTest = GraphTest;
 
-TEST_F(OpOriginMapTest, NamesExtensionsByWhatTheyDo) {
+// All vision operations come from the operation "EXTENSION", so their own name tells more.
+TEST_F(OpOriginMapTest, AVisionOperationHasItsOwnName) {
   builder.origin = context.CreateOrigin(7, "EXTENSION");
   qir::Tensor* x = AddInput({2, 4});
   const qir::Layer& layer =

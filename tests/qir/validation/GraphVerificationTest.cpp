@@ -20,13 +20,13 @@ class GraphVerificationTest : public testing::Test {
   Graph& graph = *context.GetModule().AddGraph();
   GraphBuilder builder{graph};
   const Shape shape{DataType::Float32, {1, 8}};
-  const Shape other{DataType::Float32, {8}};
+  const Shape wrongShape{DataType::Float32, {8}};
   Tensor* x = graph.AddInput(shape, {0, 0, true});
 };
 
 TEST_F(GraphVerificationTest, ReportsEveryFaultyLayer) {
   builder.origin = context.CreateOrigin(1, "first");
-  auto* relu = builder.Create<ReLULayer>(other, {x});
+  auto* relu = builder.Create<ReLULayer>(wrongShape, {x});
   builder.origin = context.CreateOrigin(2, "second");
   auto* tanh = builder.Create<TanhLayer>(shape, {relu->GetOutput()});
   graph.AddOutput(tanh->GetOutput(), {0, 0, true});
@@ -40,10 +40,10 @@ TEST_F(GraphVerificationTest, ReportsEveryFaultyLayer) {
                           "cause of the error"));
 }
 
-TEST_F(GraphVerificationTest, CompositesReportTheirParts) {
+TEST_F(GraphVerificationTest, ReportsFaultyLayersInAComposite) {
   LayerPtr<CompositeLayer> composite = context.CreateLayer<CompositeLayer>({}, {});
   GraphBuilder inner(context, composite->layers);
-  auto* relu = inner.Create<ReLULayer>(other, {x});
+  auto* relu = inner.Create<ReLULayer>(wrongShape, {x});
   inner.Create<TanhLayer>(shape, {relu->GetOutput()});
   graph.AddOutput(builder.Insert(std::move(composite))->GetOutput(), {0, 0, true});
   EXPECT_FALSE(graph.Verify());
@@ -53,7 +53,7 @@ TEST_F(GraphVerificationTest, CompositesReportTheirParts) {
                           HasSubstr("Invalid CompositeLayer: ReLULayer TanhLayer:")));
 }
 
-TEST_F(GraphVerificationTest, InputsAndOutputsMustBeKnown) {
+TEST_F(GraphVerificationTest, TheGraphMustListItsInputsAndOutputs) {
   EXPECT_FALSE(graph.Verify());
   EXPECT_THAT(TakeLogTexts(), ElementsAre("ERROR: Graphs without any output are invalid"));
 
@@ -61,7 +61,7 @@ TEST_F(GraphVerificationTest, InputsAndOutputsMustBeKnown) {
   EXPECT_TRUE(graph.Verify());
   EXPECT_THAT(TakeLogTexts(), ElementsAre());
 
-  // Left by an earlier network, say.
+  // A layer reads an input that isn't in the graph's list, and the list of outputs has one twice.
   builder.Create<UpdateInputLayer>({}, {context.CreateInput(shape, {1, 0, true})},
                                    IOLink(0, 0, true));
   auto* output = graph.AddOutput(x, {0, 0, true});
@@ -72,14 +72,14 @@ TEST_F(GraphVerificationTest, InputsAndOutputsMustBeKnown) {
                           "ERROR: Invalid number of graph outputs: 2 (OutputLayer: 1)"));
 }
 
-TEST_F(GraphVerificationTest, ResultsMustHaveASize) {
+TEST_F(GraphVerificationTest, ResultsMustHaveAValidType) {
   auto* cast = builder.Create<CastLayer>(Shape(DataType::Invalid, {1, 8}), {x});
   graph.AddOutput(cast->GetOutput(), {0, 0, true});
   EXPECT_FALSE(graph.Verify());
   EXPECT_THAT(TakeLogTexts(), ElementsAre("WARNING: Invalid shape", "WARNING: Invalid op result"));
 }
 
-TEST_F(GraphVerificationTest, Summary) {
+TEST_F(GraphVerificationTest, PrintsASummary) {
   graph.AddOutput(builder.Create<ReLULayer>(shape, {x})->GetOutput(), {0, 0, true});
   std::ostringstream os;
   graph.PrintSummary(os);

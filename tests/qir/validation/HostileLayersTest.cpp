@@ -12,7 +12,8 @@
 namespace quiren::qir {
 namespace {
 
-// Layers as a broken file or caller might bring them.
+// Makes layers with random operands, results and parameters, as a damaged file or a careless caller
+// may bring them.
 class LayerMaker {
  public:
   explicit LayerMaker(uint32_t seed) : random_(seed) {}
@@ -24,7 +25,7 @@ class LayerMaker {
     std::vector<Shape> results(T::kNumResults == kAnyNumber ? Pick(4) : T::kNumResults);
     for (Shape& result : results) result = Shape(MakeType(), MakeDimensions());
     LayerPtr<T> layer = context_.CreateLayer<T>(results, operands);
-    ForEachParameter(*layer, [&](const char*, auto& value) { Scramble(value); });
+    ForEachParameter(*layer, [&](const char*, auto& value) { SetRandomValue(value); });
     return layer;
   }
 
@@ -38,8 +39,8 @@ class LayerMaker {
  private:
   uint32_t Pick(uint32_t count) { return random_() % count; }
   uint32_t MakeNumber() {
-    constexpr uint32_t kOdd[] = {0, kDynamic, kDynamic - 1, 0x80000000, 0x7FFFFFFF};
-    return Pick(4) ? 1 + Pick(4) : kOdd[Pick(std::size(kOdd))];
+    constexpr uint32_t kExtremes[] = {0, kDynamic, kDynamic - 1, 0x80000000, 0x7FFFFFFF};
+    return Pick(4) ? 1 + Pick(4) : kExtremes[Pick(std::size(kExtremes))];
   }
   DataType MakeType() {
     constexpr DataType kTypes[] = {DataType::Float32, DataType::Int32, DataType::UInt8Asymmetric,
@@ -57,7 +58,7 @@ class LayerMaker {
   }
 
   template <typename T>
-  void Scramble(T& value) {
+  void SetRandomValue(T& value) {
     if constexpr (std::is_same_v<T, bool>) {
       value = Pick(2);
     } else if constexpr (std::is_arithmetic_v<T>) {
@@ -70,7 +71,7 @@ class LayerMaker {
     } else if constexpr (!std::is_same_v<T, std::string>) {
       value.resize(Pick(4));
       if constexpr (!std::is_same_v<T, std::vector<uint8_t>>) {
-        for (auto& element : value) Scramble(element);
+        for (auto& element : value) SetRandomValue(element);
       }
     }
   }
@@ -79,6 +80,8 @@ class LayerMaker {
   Context context_;
 };
 
+// Validates random layers of this kind and derives their shapes. What is refused must be logged,
+// and what is accepted must not.
 template <typename T>
 void CheckKind() {
   if constexpr (!std::is_same_v<T, CompositeLayer>) {
@@ -91,7 +94,7 @@ void CheckKind() {
       std::vector<Dimensions> inputs(layer->GetNumInputs());
       for (Dimensions& dims : inputs) dims = maker.MakeDimensions();
       const auto shapes = DeriveOutputShapes(*layer, inputs);
-      // An answer may come with a warning.
+      // Shapes that could be derived may come with a warning, but not with an error.
       const bool isRefused = std::ranges::any_of(
           host::TakeLogTexts(), [](const std::string& text) { return text.starts_with("ERROR"); });
       EXPECT_EQ(isRefused, !shapes) << layer->GetKindName();
@@ -100,8 +103,7 @@ void CheckKind() {
   }
 }
 
-// Nor is any refused in silence, or taken in spite of a failed check.
-TEST(HostileLayers, NeverEndTheProcess) {
+TEST(HostileLayers, AreRefusedWithoutEndingTheProcess) {
 #define LAYER(id, name, family, inputs, results, params) CheckKind<name>();
 #include "qir/LayerKinds.def"
 }

@@ -12,8 +12,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// What is logged about a layer of this kind, the first line of each record; nothing when it is
-// valid.
+// Validates a layer that `text` describes as in LayerText.h, and returns the first line of each log
+// record: none if the layer is valid. `set` sets its parameters.
 template <typename T>
 std::vector<std::string> Validate(const std::string& text,
                                   const std::function<void(T&)>& set = {}) {
@@ -32,7 +32,8 @@ std::vector<std::string> Validate(const std::string& text,
   return log;
 }
 
-// `set` gives both layers their parameters, `spoil` changes them in the second.
+// Expects that the layer `accepted` is valid, and that `refused` isn't, with this warning. `set`
+// sets the parameters of both layers, `spoil` then changes them in the second.
 template <typename T>
 void Expect(const std::string& accepted, const std::string& refused, const std::string& warning,
             const std::function<void(T&)>& set = {}, const std::function<void(T&)>& spoil = {}) {
@@ -144,7 +145,7 @@ TEST(LayerRules, Convolutions) {
                          "output rank is invalid");
 }
 
-TEST(LayerRules, Movement) {
+TEST(LayerRules, LayersThatMoveElements) {
   const auto axis0 = [](auto& l) { l.axis = 0; };
   const auto axis1 = [](auto& l) { l.axis = 1; };
   Expect<ConcatLayer>("f32[1,2,4] f32[1,3,4] -> f32[1,5,4]", "f32[1,2,4] f32[1,3,4] -> f32[1,6,4]",
@@ -197,7 +198,7 @@ TEST(LayerRules, Movement) {
   Expect<PadLayer>("f32[?,4] i32[2,2]{1,1,0,1} -> f32[6,5]", "f32[4] i32[1,2]{1,1} -> f32[4]", kOutputShape);
 }
 
-TEST(LayerRules, BlocksAndMemory) {
+TEST(LayerRules, LayersThatMoveBlocksAndChangeMemoryLayouts) {
   const auto block2 = [](auto& l) { l.blockSize = 2; };
   Expect<BatchToSpaceLayer>("f32[8,2,3,5] i32{2,2} i32[2,2] -> f32[2,4,6,5]",
                             "f32[8,2,3,5] i32{0,2} i32[2,2] -> f32[2,4,6,5]", "Invalid block size");
@@ -214,12 +215,13 @@ TEST(LayerRules, BlocksAndMemory) {
   Expect<StoreLayer>("f32[1,2,2,3] -> f32[1,2,2,3]", "f32[1,2,2,3] -> f32[1,2,2,3]",
                      "The last pixel must be in the output range.", place,
                      [](auto& l) { l.pitchMultipliers[0].width = 2; });
-  // Only in this order do the 18 elements suffice.
+  // The result has 18 elements. With the two multipliers exchanged, the last pixel would lie behind
+  // them.
   Expect<StoreLayer>("f32[2,3,2,1] -> f32[2,3,3,1]", "f32[2,3,2,1] -> f32[2,3,3,1]",
                      "The last pixel must be in the output range.",
                      [](auto& l) { l.offsets = {{}}, l.pitchMultipliers = {{.width = 2, .height = 1, .channel = 3}}; },
                      [](auto& l) { std::swap(l.pitchMultipliers[0].width, l.pitchMultipliers[0].channel); });
-  // In 32 bits this row would end before the result does.
+  // Counted with 32 bits, the end of this row would wrap, and seem to lie within the result.
   Expect<StoreLayer>("f32[?,2,2,3] -> f32[?,2,2,3]", "f32[1,2,65536,2] -> f32[1,2,65536,2]",
                      "The last pixel must be in the output range.", place,
                      [](auto& l) { l.pitchMultipliers[0].width = 32768; });
@@ -254,7 +256,7 @@ TEST(LayerRules, ControlFlow) {
                   [&](auto& l) { l.subgraphs.first.Set(body), l.subgraphs.second.Set(body); },
                   [&](auto& l) { l.subgraphs.second.Set(nullptr); });
 
-  // What enters a graph and what it answers with must be what the layer says.
+  // The inputs and outputs of a subgraph must have the shapes of the layer's operands and results.
   Graph* copy = makeGraph("f32[2] ->");
   copy->AddOutput(copy->inputs[0], {0, 0, true});
   Graph* go = makeGraph("f32[2] -> bool[1]");
@@ -332,8 +334,7 @@ TEST(LayerRules, Recurrent) {
 
 // clang-format on
 
-// A scale that is off is worth a line, no more.
-TEST(LayerRules, CellStateScaleIsOnlyAWarning) {
+TEST(LayerRules, AWrongScaleOfACellStateIsLoggedButAccepted) {
   Context context;
   GraphBuilder builder(*context.GetModule().AddGraph());
   auto* layer = test::MakeLayer<QLSTMV2Layer>(
@@ -346,7 +347,8 @@ TEST(LayerRules, CellStateScaleIsOnlyAWarning) {
               ElementsAre("WARNING: PrevCellState scale = 0.001, it should be 0.000488281"));
 }
 
-TEST(LayerRules, ConvolutionQuantisation) {
+// The weights have a scale for each of 8 channels.
+TEST(LayerRules, TheScalesOfAConvolutionMustFitTogether) {
   Context context;
   GraphBuilder builder(*context.GetModule().AddGraph());
   const std::vector<float> scales{1, 2, 3, 4, 5, 6, 7, 8};
@@ -379,7 +381,7 @@ TEST(LayerRules, ConvolutionQuantisation) {
                           testing::_));
 }
 
-TEST(LayerRules, MissingOperandsAreNoCrash) {
+TEST(LayerRules, ALayerWithMissingOperandsIsRefused) {
   Context context;
   GraphBuilder builder(*context.GetModule().AddGraph());
   const Shape shape(DataType::Float32, {1, 8, 8, 3});

@@ -8,14 +8,15 @@ namespace {
 
 using compiler::TargetId;
 
-// The second number of each pair belongs to the width.
-struct Case {
-  uint32_t input[2], filter[2], stride[2], dilation[2], padding[2];
+// The parameters of a convolution. Each pair holds those of the height and of the width.
+struct Parameters {
+  uint32_t input[2], filter[2], stride[2], dilation[2];
+  uint32_t padding[2];  // on both sides of each axis
 };
 
 class DilatedConvolutionTest : public testing::Test {
  protected:
-  const qir::Conv2DLayer& Make(const Case& c) {
+  const qir::Conv2DLayer& MakeConvolution(const Parameters& c) {
     uint32_t output[2];
     for (int i : {0, 1}) {
       const uint32_t window = (c.filter[i] - 1) * c.dilation[i] + 1;
@@ -36,50 +37,56 @@ class DilatedConvolutionTest : public testing::Test {
   qir::GraphBuilder builder{*context.GetModule().AddGraph()};
 };
 
-TEST_F(DilatedConvolutionTest, SomeCanBeSplit) {
+TEST_F(DilatedConvolutionTest, IsSupportedWhereEachPhaseCanBeAPlainConvolution) {
   const struct {
-    Case layer;
+    Parameters layer;
     bool isSupported;
   } cases[] = {
       {{{32, 32}, {3, 3}, {1, 1}, {2, 2}, {2, 2}}, true},
-      {{{32, 32}, {3, 3}, {1, 2}, {2, 2}, {2, 2}}, false},  // the stride skips phases
-      {{{32, 32}, {3, 3}, {2, 2}, {3, 3}, {2, 2}}, false},  // and doesn't divide the dilation
-      {{{32, 32}, {3, 3}, {1, 1}, {2, 2}, {5, 2}}, false},  // windows of nothing but padding
-      {{{32, 32}, {3, 3}, {1, 1}, {2, 1}, {2, 1}}, false},
-      {{{4, 2}, {1, 4}, {1, 2}, {6, 4}, {0, 6}}, false},  // the window steps over both columns
+      {{{32, 32}, {3, 3}, {1, 2}, {2, 2}, {2, 2}}, false},  // a stride as large as the dilation
+      {{{32, 32}, {3, 3}, {2, 2}, {3, 3}, {2, 2}}, false},  // stride 2 doesn't divide dilation 3
+      {{{32, 32}, {3, 3}, {1, 1}, {2, 2}, {5, 2}}, false},  // the first window reads only padding
+      {{{32, 32}, {3, 3}, {1, 1}, {2, 1}, {2, 1}}, false},  // the width has no dilation
+      {{{4, 2}, {1, 4}, {1, 2}, {6, 4}, {0, 6}}, false},    // no tap of the window hits a column
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(IsSWDilatedConvSupported(Make(c.layer), TargetId::ZUNA_2_0), c.isSupported)
-        << &c - cases;
+    EXPECT_EQ(IsSWDilatedConvSupported(MakeConvolution(c.layer), TargetId::ZUNA_2_0), c.isSupported)
+        << "case " << &c - cases;
   }
-  EXPECT_FALSE(IsSWDilatedConvSupported(Make(cases[0].layer), TargetId::ZUNA_1_0));
+  EXPECT_FALSE(IsSWDilatedConvSupported(MakeConvolution(cases[0].layer), TargetId::ZUNA_1_0));
 }
 
-// Each tap of each output finds the same pixel, or padding, in the phase's picture.
+// A phase is a plain convolution that computes some of the outputs. Each of its taps must read the
+// column that the dilated convolution reads there, or padding where that one reads padding.
 TEST_F(DilatedConvolutionTest, PhasesReadWhatTheLayerReads) {
-  int splits = 0;
-  for (uint32_t code = 0; code < 8 * 3 * 2 * 3 * 8; ++code) {
-    uint32_t rest = code;
+  int supported = 0;
+  // Each number stands for one combination of the five values that `next` takes from it.
+  for (uint32_t combination = 0; combination < 8 * 3 * 2 * 3 * 8; ++combination) {
+    uint32_t rest = combination;
     const auto next = [&](uint32_t count) { return std::exchange(rest, rest / count) % count; };
     const uint32_t input = next(8) + 1, taps = next(3) + 1, stride = next(2) + 1;
     const uint32_t dilation = 2 * next(3) + 2, padding = next(8);
     if (input + 2 * padding < (taps - 1) * dilation + 1) continue;
-    const auto& layer = Make({{32, input}, {3, taps}, {1, stride}, {2, dilation}, {2, padding}});
+    const auto& layer =
+        MakeConvolution({{32, input}, {3, taps}, {1, stride}, {2, dilation}, {2, padding}});
     if (!IsSWDilatedConvSupported(layer, TargetId::ZUNA_2_0)) continue;
-    ++splits;
+    ++supported;
     const ConvolutionAxis axis(layer, qir::Dimensions::W);
-    std::vector<uint32_t> outputs(axis.GetPhaseCount());
+    std::vector<uint32_t> outputs(axis.GetPhaseCount());  // of each phase, as far as counted
     for (uint32_t i = 0; i < axis.output; ++i) {
       const auto phase = axis.GetPhase(i % axis.GetPhaseCount());
       ASSERT_GT(phase.pixels, 0u);
       const uint32_t position = outputs[i % axis.GetPhaseCount()]++;
       for (uint32_t tap = 0; tap < taps; ++tap) {
-        const uint32_t expected = i * stride + tap * dilation - padding;  // beyond: padding
+        // Padding has no column: there both numbers are at least `input`. Before the first column
+        // they have wrapped around below 0.
+        const uint32_t expected = i * stride + tap * dilation - padding;
         const uint32_t index = position + tap - phase.before;
         const uint32_t pixel =
             index < phase.pixels ? phase.firstPixel + index * dilation : 0xFFFFFFFF;
         ASSERT_EQ(std::min(pixel, input), std::min(expected, input))
-            << input << " " << taps << " " << stride << " " << dilation << " " << padding;
+            << "input " << input << ", taps " << taps << ", stride " << stride << ", dilation "
+            << dilation << ", padding " << padding;
       }
     }
     for (uint32_t i = 0; i < outputs.size(); ++i) {
@@ -88,7 +95,7 @@ TEST_F(DilatedConvolutionTest, PhasesReadWhatTheLayerReads) {
       ASSERT_EQ(phase.before + phase.pixels + phase.after, phase.outputs + taps - 1);
     }
   }
-  EXPECT_GT(splits, 100);
+  EXPECT_GT(supported, 100);
 }
 
 }  // namespace

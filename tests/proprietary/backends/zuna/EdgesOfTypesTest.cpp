@@ -1,7 +1,8 @@
 #include "tests/support/ZunaRun.h"
 
-// Layers whose numbers reach the edges of a type: that of an operand, of the result, or of halves,
-// which end at 65,504 and have eleven digits.
+// Layers whose numbers reach the limits of a type: of an operand, of the result, or of half
+// precision, in which some functions of integers are computed. Half precision ends at 65,504 and
+// has 11 significant bits.
 
 namespace quiren::zuna {
 namespace {
@@ -12,14 +13,16 @@ using test::ZunaGraph;
 
 constexpr DataType kUInt8 = DataType::UInt8Asymmetric, kInt16 = DataType::Int16Symmetric,
                    kHalf = DataType::Float16;
-const Dimensions kPicture{1, 4, 4, 16};
+const Dimensions kImage{1, 4, 4, 16};
 
+// Returns the sum of a new input of type `from` along `axes`, which keep an extent of 1.
 Tensor* Sum(ZunaGraph& g, const Shape& from, const Shape& to, std::vector<int32_t> axes) {
   return g.Add<SumLayer>(to, {g.AddInput(from), g.MakeInts(std::move(axes))}, true);
 }
 
-// The root of the mean square of 2 x 2 numbers.
-Tensor* Root(ZunaGraph& g, const Shape& to) {
+// Returns the quadratic means of windows of 2 x 2 pixels: the root of the mean of their squares.
+// The input reaches from -200 to 55.
+Tensor* AddQuadraticMean(ZunaGraph& g, const Shape& to) {
   return g.Add<L2Pool2DLayer>(to, {g.AddInput({kUInt8, {1, 8, 8, 16}, 1, 200})}, NNSize{2, 2},
                               NNSize{2, 2}, NNPadding{});
 }
@@ -27,8 +30,8 @@ Tensor* Root(ZunaGraph& g, const Shape& to) {
 const struct {
   const char* name;
   Tensor* (*build)(ZunaGraph&);
-  float range;  // of the inputs, where their type has it
-  TargetId::Kind onlyFrom = TargetId::UnknownTarget;
+  float range;  // inputs lie between -range and range, as far as their type reaches
+  TargetId::Kind onlyFrom = TargetId::UnknownTarget;  // older generations don't take the layer
 } kLayers[] = {
     {"the sum of 1,024 pixels",
      [](ZunaGraph& g) {
@@ -40,124 +43,120 @@ const struct {
        return Sum(g, {kUInt8, {1, 300, 300, 8}, 1}, {kUInt8, {1, 1, 1, 8}, 65536}, {1, 2});
      },
      255},
-    {"the sum of rows of several pictures",
+    {"the sum over the images of a batch and their rows",
      [](ZunaGraph& g) {
        return Sum(g, {kUInt8, {4, 32, 3, 600}, 16}, {kUInt8, {1, 1, 3, 600}, 2048}, {0, 1});
      },
      4080},
-    {"the third power",
+    {"third powers",
      [](ZunaGraph& g) {
        Tensor* three = g.MakeConstant(Shape(kUInt8, {1}), [](size_t) { return 3; });
-       return g.Add<PowLayer>({kUInt8, kPicture, 1024},
-                              {g.AddInput({kUInt8, kPicture, 0.25f}), three});
+       return g.Add<PowLayer>({kUInt8, kImage, 1024}, {g.AddInput({kUInt8, kImage, 0.25f}), three});
      },
      63},
-    {"a squared difference",
+    {"squared differences",
      [](ZunaGraph& g) {
-       const Shape type(kUInt8, kPicture, 4);
+       const Shape type(kUInt8, kImage, 4);
        Tensor *x = g.AddInput(type), *y = g.AddInput(type);
-       return g.Add<SquaredDifferenceLayer>({kUInt8, kPicture, 4096}, {x, y});
+       return g.Add<SquaredDifferenceLayer>({kUInt8, kImage, 4096}, {x, y});
      },
      1020},
-    {"a product of halves in 16 bits",
+    {"half-precision products as 16-bit integers",
      [](ZunaGraph& g) {
-       Tensor *x = g.AddInput({kHalf, kPicture}), *y = g.AddInput({kHalf, kPicture});
-       return g.Add<ElementWiseMulLayer>({kInt16, kPicture, 3072}, {x, y});
+       Tensor *x = g.AddInput({kHalf, kImage}), *y = g.AddInput({kHalf, kImage});
+       return g.Add<ElementWiseMulLayer>({kInt16, kImage, 3072}, {x, y});
      },
      3000},
-    {"the same with a factor for each channel",
+    {"half-precision numbers times a factor for each channel, as 16-bit integers",
      [](ZunaGraph& g) {
        Tensor* factors = g.MakeConstant(Shape(kHalf, {16}), [](size_t i) { return 3000 - i; });
-       return g.Add<ChannelWiseMulLayer>({kInt16, kPicture, 8192},
-                                         {g.AddInput({kHalf, kPicture}), factors});
+       return g.Add<ChannelWiseMulLayer>({kInt16, kImage, 8192},
+                                         {g.AddInput({kHalf, kImage}), factors});
      },
      3000},
-    {"a sum with an addend for each channel",
+    {"half-precision numbers plus an addend for each channel, as 16-bit integers",
      [](ZunaGraph& g) {
        Tensor* addends = g.MakeConstant(Shape(kHalf, {16}), [](size_t i) { return i * 3000; });
-       return g.Add<ChannelWiseAddLayer>({kInt16, kPicture, 3072},
-                                         {g.AddInput({kHalf, kPicture}), addends});
+       return g.Add<ChannelWiseAddLayer>({kInt16, kImage, 3072},
+                                         {g.AddInput({kHalf, kImage}), addends});
      },
      60'000},
-    {"halves that 16-bit numbers make",
+    {"half-precision results from 16-bit integers",
      [](ZunaGraph& g) {
-       Tensor *x = g.AddInput({kInt16, kPicture, 1e-5f}),
-              *y = g.AddInput({kInt16, kPicture, 1e-4f});
-       g.AddOutput(g.Add<SigmoidLayer>({kHalf, kPicture}, {x}));
-       return g.Add<ElementWiseSubLayer>({kHalf, kPicture}, {x, y});
+       Tensor *x = g.AddInput({kInt16, kImage, 1e-5f}), *y = g.AddInput({kInt16, kImage, 1e-4f});
+       g.AddOutput(g.Add<SigmoidLayer>({kHalf, kImage}, {x}));
+       return g.Add<ElementWiseSubLayer>({kHalf, kImage}, {x, y});
      },
      3},
-    {"halves that bytes make",
+    {"half-precision results from 8-bit integers",
      [](ZunaGraph& g) {
-       Tensor *x = g.AddInput({kUInt8, kPicture, 0.01f, 128}),
-              *y = g.AddInput({kUInt8, kPicture, 0.1f, 128});
-       g.AddOutput(g.Add<ElementWiseMaxLayer>({kHalf, kPicture}, {x, y}));
-       return g.Add<ElementWiseSubLayer>({kHalf, kPicture}, {x, y});
+       Tensor *x = g.AddInput({kUInt8, kImage, 0.01f, 128}),
+              *y = g.AddInput({kUInt8, kImage, 0.1f, 128});
+       g.AddOutput(g.Add<ElementWiseMaxLayer>({kHalf, kImage}, {x, y}));
+       return g.Add<ElementWiseSubLayer>({kHalf, kImage}, {x, y});
      },
      10, TargetId::ZUNA_3_0},
-    {"quadratic means of a type that reaches further below 0",
+    {"quadratic means of an input that reaches further below 0 than above",
      [](ZunaGraph& g) {
-       return Root(g, {kUInt8, {1, 4, 4, 16}, 1});
+       return AddQuadraticMean(g, {kUInt8, {1, 4, 4, 16}, 1});
      },
      200},
-    {"quadratic means in finer steps",
+    {"quadratic means in finer steps than the input",
      [](ZunaGraph& g) {
-       return Root(g, {kUInt8, {1, 4, 4, 16}, 0.7f});
+       return AddQuadraticMean(g, {kUInt8, {1, 4, 4, 16}, 0.7f});
      },
      200},
-    {"squared differences of nearly equal numbers in finer steps",
+    {"squared differences in far finer steps than the inputs",
      [](ZunaGraph& g) {
-       Tensor *x = g.AddInput({kUInt8, kPicture, 0.01f}),
-              *y = g.AddInput({kUInt8, kPicture, 0.011f});
-       return g.Add<SquaredDifferenceLayer>({kUInt8, kPicture, 1e-5f}, {x, y});
+       Tensor *x = g.AddInput({kUInt8, kImage, 0.01f}), *y = g.AddInput({kUInt8, kImage, 0.011f});
+       return g.Add<SquaredDifferenceLayer>({kUInt8, kImage, 1e-5f}, {x, y});
      },
      2.5f},
-    {"squared differences of 16 bits",
+    {"squared differences of 16-bit integers",
      [](ZunaGraph& g) {
-       Tensor *x = g.AddInput({kInt16, kPicture, 1e-4f}),
-              *y = g.AddInput({kInt16, kPicture, 1e-4f});
-       return g.Add<SquaredDifferenceLayer>({kInt16, kPicture, 3e-4f}, {x, y});
+       Tensor *x = g.AddInput({kInt16, kImage, 1e-4f}), *y = g.AddInput({kInt16, kImage, 1e-4f});
+       return g.Add<SquaredDifferenceLayer>({kInt16, kImage, 3e-4f}, {x, y});
      },
      3},
-    {"a resize of large numbers of both signs in finer steps",
+    {"a resize of large positive and negative numbers in finer steps",
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kUInt8, {1, 16, 16, 16}, 0.7f, 128});
        return g.Add<ResizeLayer>({kUInt8, {1, 31, 31, 16}, 0.01f, 128}, {x}, ResizeMode::kBilinear,
                                  true, false);
      },
      80},
-    {"averages of a padded volume in finer steps",
+    {"means of a padded volume in finer steps",
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kUInt8, {1, 5, 6, 6, 16}, 1, 128});
        return g.Add<AvgPool3DLayer>({kUInt8, {1, 5, 6, 6, 16}, 0.25f, 128}, {x}, NNSize3D{3, 3, 3},
                                     NNSize3D{1, 1, 1}, NNPadding3D{1, 1, 1, 1, 1, 1});
      },
      127},
-    {"means in finer steps, of windows that are far apart",
+    {"means in finer steps, with a stride of 5",
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kUInt8, {1, 10, 10, 16}, 1, 128});
        return g.Add<AvgPool2DLayer>({kUInt8, {1, 2, 2, 16}, 0.25f, 128}, {x}, NNSize{5, 5},
                                     NNSize{5, 5}, NNPadding{});
      },
      127},
-    {"means of 16 bits in finer steps",
+    {"means of 16-bit integers in finer steps",
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kInt16, {1, 16, 16, 16}, 1});
        return g.Add<AvgPool2DLayer>({kInt16, {1, 2, 2, 16}, 0x1p-7f}, {x}, NNSize{8, 8},
                                     NNSize{8, 8}, NNPadding{});
      },
      600},
-    {"quadratic means of a volume whose type reaches further below 0",
+    {"quadratic means of a volume that reaches further below 0 than above",
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kUInt8, {1, 5, 6, 6, 16}, 1, 200});
        return g.Add<L2Pool3DLayer>({kUInt8, {1, 4, 5, 5, 16}, 1}, {x}, NNSize3D{2, 2, 2},
                                    NNSize3D{1, 1, 1}, NNPadding3D{});
      },
      200},
-    {"numbers that are normalised by less than what is added to their variance",
+    {"normalised numbers whose variance is smaller than the epsilon that is added to it",
      [](ZunaGraph& g) {
        const Shape one(kHalf, {1, 4, 4, 1});
-       Tensor *x = g.AddInput({kHalf, kPicture}), *axis = g.MakeInts({3});
+       Tensor *x = g.AddInput({kHalf, kImage}), *axis = g.MakeInts({3});
        x = g.Add<ElementWiseSubLayer>({x, g.Add<MeanLayer>(one, {x, axis}, true)});
        Tensor* variance = g.Add<MeanLayer>(one, {g.Add<SquareLayer>({x}), axis}, true);
        Tensor* epsilon = g.MakeConstant({kHalf, {1}}, [](size_t) { return 5e-4f; });
@@ -165,26 +164,28 @@ const struct {
        return g.Add<ElementWiseMulLayer>({x, g.Add<RSqrtLayer>({variance})});
      },
      0.03f, TargetId::ZUNA_2_0},
-    {"quotients in finer steps",
+    {"quotients in finer steps than the dividends",
      [](ZunaGraph& g) {
        Tensor* divisors =
            g.MakeConstant({kUInt8, {16}, 0.05f}, [](size_t i) { return i * 0.7f + 0.1f; });
-       return g.Add<ElementWiseDivLayer>({kUInt8, kPicture, 0.05f},
-                                         {g.AddInput({kUInt8, kPicture, 1}), divisors});
+       return g.Add<ElementWiseDivLayer>({kUInt8, kImage, 0.05f},
+                                         {g.AddInput({kUInt8, kImage, 1}), divisors});
      },
      255},
-    {"reciprocals of 16 bits, far from the ends of their type",
+    {"reciprocals of 16-bit integers, in a small part of the range of their type",
      [](ZunaGraph& g) {
-       const Shape half(kHalf, kPicture), type(kInt16, kPicture, 0x1p-12f);
+       const Shape half(kHalf, kImage), type(kInt16, kImage, 0x1p-12f);
        Tensor *x = g.Add<SigmoidLayer>(type, {g.AddInput(half)}),
               *exponent = g.MakeConstant({kInt16, {1}, 0.5f}, [](size_t) { return -1; });
-       return g.Add<PowLayer>({kInt16, kPicture, 0x1p-4f}, {x, exponent});
+       return g.Add<PowLayer>({kInt16, kImage, 0x1p-4f}, {x, exponent});
      },
      2, TargetId::ZUNA_2_0},
 };
 
 class EdgesOfTypes : public ZunaPhoneTest {};
 
+// A result may be off by one step of its type. If it had been cut off on the way, it would be off
+// by far more.
 TEST_P(EdgesOfTypes, CutOffNothing) {
   for (const auto& [name, build, range, onlyFrom] : kLayers) {
     if (target < onlyFrom) continue;
@@ -196,8 +197,8 @@ TEST_P(EdgesOfTypes, CutOffNothing) {
   }
 }
 
-// Halves hold neither the operands of these nor, for the most part, their results. `unit` is a step
-// of the operands.
+// Layers that are computed once with tiny operands, and once with operands that are too large for
+// half precision. `unit` is the scale of 8-bit operands.
 const struct {
   const char* name;
   Tensor* (*build)(ZunaGraph&, float unit);
@@ -207,21 +208,21 @@ const struct {
      [](ZunaGraph& g, float unit) {
        return Sum(g, {kUInt8, {1, 32, 32, 16}, unit}, {kUInt8, {1, 1, 1, 16}, 1024 * unit}, {1, 2});
      }},
-    {"a sum of 16 bits",
+    {"a sum of 16-bit integers",
      [](ZunaGraph& g, float unit) {
        const float step = unit / 256;
        return Sum(g, {kInt16, {2, 4, 5, 8}, step}, {kInt16, {2, 1, 1, 8}, 20 * step}, {1, 2});
      }},
     {"quotients",
      [](ZunaGraph& g, float unit) {
-       Tensor *x = g.AddInput({kUInt8, kPicture, unit}), *y = g.AddInput({kUInt8, {1}, unit});
-       return g.Add<ElementWiseDivLayer>({kUInt8, kPicture, 0.02f}, {x, y});
+       Tensor *x = g.AddInput({kUInt8, kImage, unit}), *y = g.AddInput({kUInt8, {1}, unit});
+       return g.Add<ElementWiseDivLayer>({kUInt8, kImage, 0.02f}, {x, y});
      },
      TargetId::ZUNA_2_0},
-    {"the reciprocals of roots",
+    {"the reciprocals of square roots",
      [](ZunaGraph& g, float unit) {
        const float step = 1 / std::sqrt(unit) / 128;
-       return g.Add<RSqrtLayer>({kUInt8, kPicture, step}, {g.AddInput({kUInt8, kPicture, unit})});
+       return g.Add<RSqrtLayer>({kUInt8, kImage, step}, {g.AddInput({kUInt8, kImage, unit})});
      },
      TargetId::ZUNA_2_0},
     {"normalised rows",
@@ -232,7 +233,7 @@ const struct {
      TargetId::ZUNA_2_0},
 };
 
-TEST_P(EdgesOfTypes, KeepDigitsOfTinyAndLargeNumbers) {
+TEST_P(EdgesOfTypes, KeepThePrecisionOfTinyAndLargeNumbers) {
   for (const auto& [name, build, onlyFrom] : kScaledLayers) {
     for (const float unit : {0x1p-22f, 0x1p12f}) {
       if (target < onlyFrom) continue;

@@ -17,19 +17,19 @@ class FullyConnectedTest : public test::GraphTest {
   }
 };
 
-TEST_F(FullyConnectedTest, WindowsMayCoverTheWholePicture) {
-  constexpr uint32_t kLimit = 3 * 3 * 16 + 1;
+TEST_F(FullyConnectedTest, ConvolutionsQualifyWhenTheirWindowCoversTheWholeImage) {
+  constexpr uint32_t kLimit = 3 * 3 * 16 + 1;  // products for an output must stay below this
   const struct {
     qir::Dimensions input, filter;
     uint32_t padding;
     bool isFull;
   } cases[] = {
       {{1, 3, 3, 16}, {5, 3, 3, 16}, 0, true},
-      {{1, 3, 3, 16}, {5, 3, 3, 16}, 1, false},
-      {{1, 3, 4, 4}, {5, 3, 3, 4}, 0, false},
-      {{1, 3, 3, 4}, {5, 3, 3, 4}, 0, false},  // pixels don't lie side by side
+      {{1, 3, 3, 16}, {5, 3, 3, 16}, 1, false},  // the padding makes the image larger
+      {{1, 3, 4, 4}, {5, 3, 3, 4}, 0, false},    // the image has a column more
+      {{1, 3, 3, 4}, {5, 3, 3, 4}, 0, false},    // there are gaps in memory behind 4 channels
       {{1, 1, 1, 4}, {5, 1, 1, 4}, 0, true},
-      {{2, 3, 3, 16}, {5, 3, 3, 16}, 0, false},
+      {{2, 3, 3, 16}, {5, 3, 3, 16}, 0, false},  // two images
       {{1, 3, 3, 32}, {5, 3, 3, 32}, 0, false},  // too many products
   };
   for (const auto& c : cases) {
@@ -38,7 +38,7 @@ TEST_F(FullyConnectedTest, WindowsMayCoverTheWholePicture) {
   }
 }
 
-TEST_F(FullyConnectedTest, TheLayerComputesTheSame) {
+TEST_F(FullyConnectedTest, TheEquivalentLayerGivesTheSameNumbers) {
   auto& convolution = AddConvolution({1, 3, 2, 4}, {5, 3, 2, 4});
   AddOutput(convolution.GetOutput());
   const auto before = test::GraphRunner::Run(graph);
@@ -48,6 +48,8 @@ TEST_F(FullyConnectedTest, TheLayerComputesTheSame) {
   graph.MoveBefore(graph.begin(), graph, layer);
   EXPECT_THAT(test::GraphRunner::Run(graph)[0],
               testing::Pointwise(testing::FloatNear(1e-5f), before[0]));
+
+  // All pixels of an image together are one pixel with 3 * 2 * 4 channels.
   EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(), (qir::Dimensions{1, 1, 1, 24}));
   layer->GetInput(0)->shape[0] = qir::kDynamic;
   EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(),

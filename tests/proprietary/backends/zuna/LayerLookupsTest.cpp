@@ -12,6 +12,7 @@ namespace {
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
+// Questions that the backend asks about a single layer.
 class LayerLookupsTest : public testing::Test {
  protected:
   template <typename T>
@@ -23,7 +24,9 @@ class LayerLookupsTest : public testing::Test {
   qir::GraphBuilder builder{*context.GetModule().AddGraph()};
 };
 
-TEST_F(LayerLookupsTest, TransposesAreExchangesOfNeighbours) {
+// The accelerator transposes by up to three exchanges of neighbouring axes. Their code must lead to
+// the permutation for which it was asked.
+TEST_F(LayerLookupsTest, PermutationCodesListExchangesOfNeighbouringAxes) {
   std::vector<int32_t> permutation{0, 1, 2, 3};
   do {
     const uint8_t code = GetPermutationCode(permutation).value();
@@ -34,12 +37,14 @@ TEST_F(LayerLookupsTest, TransposesAreExchangesOfNeighbours) {
     EXPECT_THAT(axes, ElementsAreArray(permutation));
   } while (std::next_permutation(permutation.begin() + 1, permutation.end()));
 
+  // Fewer than four axes are the last ones of N, H, W and C.
   EXPECT_EQ(GetPermutationCode({2, 0, 1}), GetPermutationCode({0, 3, 1, 2}));
   EXPECT_EQ(GetPermutationCode({1, 0}), kSwapsChannels);
-  EXPECT_EQ(GetPermutationCode({1, 0, 2, 3}), std::nullopt);
+  EXPECT_EQ(GetPermutationCode({1, 0, 2, 3}), std::nullopt);  // the batch can't move
 }
 
-TEST_F(LayerLookupsTest, SomeOperandsAreData) {
+TEST_F(LayerLookupsTest, InputMapperFindsTheOperandsThatAreData) {
+  // Returns the positions of these operands in the layer.
   const auto find = [](const qir::Layer& layer) {
     std::vector<int> positions;
     const auto operands = layer.GetInputTensors();
@@ -50,6 +55,7 @@ TEST_F(LayerLookupsTest, SomeOperandsAreData) {
   };
   EXPECT_THAT(find(Make<qir::FullyConnectedLayer>("f16[1,2] f16[1,2]{1,1} f16{0} -> f16[1,1]")),
               ElementsAre(0));
+  // Weights that the network computes are data, too.
   EXPECT_THAT(find(Make<qir::FullyConnectedLayer>("f16[1,2] f16[1,2] f16[1] -> f16[1,1]")),
               ElementsAre(0, 1));
   EXPECT_THAT(find(Make<qir::ResizeLayer>("f16[1,2,2,1] -> f16[1,4,4,1]")), ElementsAre(0));
@@ -59,6 +65,7 @@ TEST_F(LayerLookupsTest, SomeOperandsAreData) {
   EXPECT_THAT(find(difference), ElementsAre(1, 0));
   EXPECT_THAT(find(*builder.Create<qir::NopLayer>({}, {})), ElementsAre());
 
+  // A composite has the data operands of its first member.
   auto* composite = builder.Create<qir::CompositeLayer>({}, {});
   EXPECT_THAT(find(*composite), ElementsAre());
   composite->layers.PushBack(context.CreateLayer<qir::PReluLayer>(difference.GetOutput()->shape,
@@ -66,12 +73,17 @@ TEST_F(LayerLookupsTest, SomeOperandsAreData) {
   EXPECT_THAT(find(*composite), ElementsAre(0));
 }
 
-TEST_F(LayerLookupsTest, TilesAreWalkedInAnOrderThatTheLayerAllows) {
-  const WalkTransferSizes outer{1, 1, 2, 0}, inner{1, 1, 1, 0};
+// Orders 0 and 1 go over the image in the outer loop, 2 and 3 in the inner one.
+TEST_F(LayerLookupsTest, TileOrdersBeginWithTheOneThatReadsTheLeast) {
+  const WalkTransferSizes outer{
+      .outerInput = 1, .outerWeight = 1, .innerInput = 2, .innerWeight = 0};
+  const WalkTransferSizes inner{
+      .outerInput = 1, .outerWeight = 1, .innerInput = 1, .innerWeight = 0};
   const auto& add = Make<qir::ElementWiseAddLayer>("f16[1,8,8,4] f16[1,8,8,4] -> f16[1,8,8,4]");
   EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), outer), ElementsAre(0, 1, 2, 3));
   EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), inner), ElementsAre(2, 3, 0, 1));
 
+  // A pool allows only some of the orders.
   auto& pool = Make<qir::MaxPool2DLayer>("f16[1,9,9,4] -> f16[1,1,1,4]");
   pool.stride = {1, 1};
   pool.filterShape = {3, 3};
@@ -80,7 +92,9 @@ TEST_F(LayerLookupsTest, TilesAreWalkedInAnOrderThatTheLayerAllows) {
   EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(pool), inner), ElementsAre(1));
 }
 
-TEST_F(LayerLookupsTest, ReshapesHaveLimits) {
+// An extent has at most 16 bits, and so have batch and rows together, unless the batch stays as it
+// is and isn't above the limit of 255.
+TEST_F(LayerLookupsTest, ReshapesAreRefusedWhenTheirExtentsAreTooLarge) {
   const struct {
     const char* text;
     bool isSupported;
@@ -92,12 +106,14 @@ TEST_F(LayerLookupsTest, ReshapesHaveLimits) {
       {"f16[8,8192,1,1] -> f16[1,8192,8,1]", false},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(IsReshapeDimensionSupported(Make<qir::ReshapeLayer>(c.text), 255), c.isSupported)
+    EXPECT_EQ(IsReshapeDimensionSupported(Make<qir::ReshapeLayer>(c.text), /*batchLimit=*/255),
+              c.isSupported)
         << c.text;
   }
 }
 
-TEST_F(LayerLookupsTest, DivisorsNeedReciprocals) {
+// The accelerator multiplies by the reciprocals of a constant divisor, in the divisor's own type.
+TEST_F(LayerLookupsTest, DivisorsNeedReciprocalsInTheRangeOfTheirType) {
   const auto check = [&]<typename T>(qir::DataType type, float scale, int32_t zeroPoint,
                                      std::vector<T> values) {
     const qir::Shape shape(type, {static_cast<uint32_t>(values.size())}, scale, zeroPoint);
@@ -107,14 +123,15 @@ TEST_F(LayerLookupsTest, DivisorsNeedReciprocals) {
   using Bytes = std::vector<uint8_t>;
   using enum qir::DataType;
   EXPECT_TRUE(check(UInt8Asymmetric, 0.05f, 128, Bytes{148, 255}));
-  EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{148, 128}));  // 0
+  EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{148, 128}));  // 128 stands for 0
   EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{129, 255}));  // 1 / 0.05 is 400 steps
-  EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{127, 255}));
+  EXPECT_FALSE(check(UInt8Asymmetric, 0.05f, 128, Bytes{127, 255}));  // 1 / -0.05 is -400 steps
   EXPECT_FALSE(check(Int16Symmetric, 0, 0, std::vector<int16_t>{100}));
   EXPECT_TRUE(check(Float32, 1, 0, std::vector<float>{1e-30f}));
   EXPECT_FALSE(check(Float32, 1, 0, std::vector<float>{1, 0}));
   EXPECT_FALSE(check(Float16, 1, 0, std::vector<uint16_t>{0x3C00, 0x8000}));  // 1, -0
-  EXPECT_FALSE(check(Float16, 1, 0, std::vector<uint16_t>{0x8100}));          // -1 / 65536
+  // -1 / 65536 has an infinite reciprocal, the next number hasn't.
+  EXPECT_FALSE(check(Float16, 1, 0, std::vector<uint16_t>{0x8100}));
   EXPECT_TRUE(check(Float16, 1, 0, std::vector<uint16_t>{0x8101}));
 }
 

@@ -16,13 +16,14 @@ using testing::ElementsAre;
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
+// Returns the multiplier that turns sums into 8-bit results: factor * 1 / 1.
 IntRequantMultiplier MakeInt(TargetId::Kind target, float factor, int32_t zeroPoint = 0,
                              bool perChannel = false) {
   return {target, DataType::Int8Asymmetric, zeroPoint, perChannel, factor, 1, 1};
 }
 
-TEST(RequantMultiplier, SplitsFactors) {
-  constexpr int32_t kHalf = 1 << 30;
+TEST(RequantMultiplier, SplitsFactorsIntoMultiplierAndShift) {
+  constexpr int32_t kHalf = 1 << 30;  // multipliers count in steps of 2^-31
   const struct {
     TargetId::Kind target;
     float factor;
@@ -33,9 +34,9 @@ TEST(RequantMultiplier, SplitsFactors) {
       {TargetId::ZUNA_1_5, 0.75f, 3 << 29, 0, true},
       {TargetId::ZUNA_1_5, 0.125f, kHalf, 2, true},
       {TargetId::ZUNA_1_5, 0x1p-40f, 1 << 22, 31, true},
-      {TargetId::ZUNA_1_5, 4, 0, -1, false},  // no room above 1
+      {TargetId::ZUNA_1_5, 4, 0, -1, false},  // ZUNA 1.5 takes only factors below 1
       {TargetId::ZUNA_2_0, 4, kHalf, -3, true},
-      {TargetId::ZUNA_2_0, 64, kHalf, -7, true},  // the most for eight bits
+      {TargetId::ZUNA_2_0, 64, kHalf, -7, true},  // the largest power of 2 for 8-bit results
       {TargetId::ZUNA_2_0, 128, kHalf, -8, false},
       {TargetId::ZUNA_2_0, 1e30f, std::numeric_limits<int32_t>::max(), -16, false},
       {TargetId::ZUNA_2_0, 1e-30f, kHalf / 2, 31, true},
@@ -50,8 +51,8 @@ TEST(RequantMultiplier, SplitsFactors) {
   }
 }
 
-// multiplier * 2^(-31 - shift) is the factor again.
-TEST(RequantMultiplier, KeepsTheFactor) {
+// The factor is multiplier * 2^(-31 - shift).
+TEST(RequantMultiplier, MultiplierAndShiftGiveTheFactorAgain) {
   for (float factor = 1e-7f; factor < 1; factor *= 1.37f) {
     const auto multiplier = MakeInt(TargetId::ZUNA_1_5, factor);
     EXPECT_TRUE(multiplier.IsValid());
@@ -65,7 +66,8 @@ TEST(RequantMultiplier, ZeroPointsMustFitTheOutput) {
   EXPECT_FALSE(MakeInt(TargetId::ZUNA_1_5, 0.5f, 128).IsValid());
 }
 
-TEST(RequantMultiplier, WiderResultsTakeLargerFactors) {
+// Factors of 8-bit results have to be below 2^7, as above, those of 16-bit results below 2^15.
+TEST(RequantMultiplier, TakesLargerFactorsFor16BitResults) {
   const auto fits = [](float factor) {
     return IntRequantMultiplier(TargetId::ZUNA_2_0, DataType::Int16Symmetric, 0, false, factor, 1,
                                 1)
@@ -75,7 +77,8 @@ TEST(RequantMultiplier, WiderResultsTakeLargerFactors) {
   EXPECT_FALSE(fits(0x1p15f));
 }
 
-TEST(RequantMultiplier, SecondStepsHaveTheirLimits) {
+// Integers become floats in two steps. The factor of the second one is 2^exponent here.
+TEST(RequantMultiplier, LimitsTheSecondFactorOfFloatResults) {
   const auto fits = [](TargetId::Kind target, int exponent) {
     const float c = std::ldexp(1.0f, exponent + 1);
     return TwoStageRequantMultiplier(target, c / 2, 1, c, false).IsValid();
@@ -86,7 +89,7 @@ TEST(RequantMultiplier, SecondStepsHaveTheirLimits) {
   EXPECT_FALSE(fits(TargetId::ZUNA_1_7, 81));
 }
 
-TEST(RequantMultiplier, EncodesFloats) {
+TEST(RequantMultiplier, EncodesFactorsOfFloatResults) {
   EXPECT_THAT(FloatRequantMultiplier(DataType::Float16, 0, 1, 1, 2).GetEncoding(),
               ElementsAre(1 << 30, 151, 0));
   EXPECT_THAT(FloatRequantMultiplier(DataType::Float16, 0, 0x1p-64f, 1, 0x1p64f).GetEncoding(),
@@ -102,7 +105,7 @@ TEST(RequantMultiplier, EncodesFloats) {
   }
 }
 
-TEST(OutputStage, EveryChannelMustFit) {
+TEST(OutputStage, RefusesALayerWhenTheFactorOfOneChannelIsInvalid) {
   const qir::Shape input(DataType::UInt8Asymmetric, {1, 1, 1, 2}, 0.5f, 128);
   const qir::Shape output(DataType::UInt8Asymmetric, {1, 1, 1, 2}, 0.5f, 128);
   const float good[] = {0.5f, 0.25f}, bad[] = {0.5f, -0.25f};
@@ -115,7 +118,7 @@ TEST(OutputStage, EveryChannelMustFit) {
   EXPECT_FALSE(check(bad));
 }
 
-TEST(OutputStage, OldGenerationsTakeFactorsBelow1) {
+TEST(OutputStage, GenerationsBeforeZuna20TakeOnlyFactorsBelow1) {
   const auto check = [](float factor, TargetId::Kind target = TargetId::ZUNA_1_7) {
     return AreConvShiftsInRange(target, 1, {0.5f, factor}, 1);
   };
@@ -127,8 +130,9 @@ TEST(OutputStage, OldGenerationsTakeFactorsBelow1) {
   EXPECT_FALSE(check(std::nanf("")));
 }
 
-TEST(OutputStage, SumsOf16BitProductsNeedMoreBits) {
-  // A result of 1 is `unit` of them.
+// Sums of 16-bit products can need more than 32 bits. The accelerator has up to 8 more.
+TEST(OutputStage, TellsHowManyExtraBitsSumsOf16BitProductsNeed) {
+  // The sum for a result of 1 is `unit`.
   const auto getBits = [](DataType result, float unit, uint32_t reserve = 0) {
     const qir::Shape input(DataType::Int16Symmetric, {1}, 1 / unit),
         filter(DataType::Int16Symmetric, {1}, 1);
@@ -141,16 +145,16 @@ TEST(OutputStage, SumsOf16BitProductsNeedMoreBits) {
   EXPECT_EQ(getBits(kWide, 0x1p15f), std::pair(false, 1u));
   EXPECT_EQ(getBits(kWide, 0x1p23f), std::pair(false, 8u));
   EXPECT_EQ(getBits(kWide, 0x1p24f), std::pair(true, 8u));
-  // Others reach further to one side, or to both.
+  // Other types of results have other ranges.
   EXPECT_EQ(getBits(DataType::UInt8Asymmetric, 0x1.8p24f), std::pair(false, 2u));
   EXPECT_EQ(getBits(DataType::Float16, 0x1.8p20f), std::pair(false, 6u));
   EXPECT_EQ(getBits(DataType::Float16, 0x1p24f), std::pair(true, 8u));
 }
 
-class HalvesTest : public test::zuna_run::ZunaPhoneTest {};
+class HalfPrecisionTest : public test::zuna_run::ZunaPhoneTest {};
 
-TEST_P(HalvesTest, HoldLargeSumsOf16BitProducts) {
-  constexpr float kWeight = 8780;
+TEST_P(HalfPrecisionTest, HoldsLargeSumsOf16BitProducts) {
+  constexpr float kWeight = 8780;  // 8 products come close to 65,504, where half precision ends
   test::ZunaGraph graph(DataType::Int16Symmetric, target);
   qir::Tensor* x = graph.AddInput({1, 32, 32, 8});
   qir::Tensor* filter =
@@ -158,15 +162,15 @@ TEST_P(HalvesTest, HoldLargeSumsOf16BitProducts) {
   graph.AddOutput(graph.Add<qir::Conv2DLayer>({DataType::Float16, {1, 32, 32, 16}},
                                               {x, filter, graph.MakeBias(x, filter, 16)},
                                               NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
-  // A step of halves, but for small ones.
+  // Half precision has 11 significant bits. Results below 128 may be off by as much as 128.
   const auto getUnit = [](size_t, float expected) {
     return 0x1p-10f * std::max(std::abs(expected), 128.0f);
   };
   EXPECT_LE(Compare(test::zuna_run::CompileAndRun(graph), getUnit), 1.01f);
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, HalvesTest, test::zuna_run::kPhones);
-INSTANTIATE_TEST_SUITE_P(Latest, HalvesTest,
+INSTANTIATE_TEST_SUITE_P(Generations, HalfPrecisionTest, test::zuna_run::kPhones);
+INSTANTIATE_TEST_SUITE_P(Latest, HalfPrecisionTest,
                          testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
 
 }  // namespace

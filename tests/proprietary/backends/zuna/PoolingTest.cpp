@@ -16,18 +16,20 @@ class PoolingTest : public testing::Test {
   qir::GraphBuilder builder{*context.GetModule().AddGraph()};
 };
 
-TEST_F(PoolingTest, WindowsMoveOrCoverThePicture) {
+// The engine can either move a window of up to 8 x 8 pixels over the image, or make one pixel of
+// the whole image. Many layers suit one of these modes only, some neither.
+TEST_F(PoolingTest, WindowsMoveOverTheImageOrCoverAllOfIt) {
   const struct {
-    uint32_t input, window, stride, padding, output;
+    uint32_t input, window, stride, padding, output;  // of both height and width
     bool canMove, coversAll;
   } cases[] = {
       {7, 7, 1, 0, 1, true, true},
       {9, 9, 1, 0, 1, false, true},
       {512, 512, 1, 0, 1, false, true},
-      {513, 513, 1, 0, 1, false, false},  // more than 262144 pixels
-      {16, 9, 1, 0, 8, false, false},
+      {513, 513, 1, 0, 1, false, false},  // more than 512 * 512 pixels
+      {16, 9, 1, 0, 8, false, false},     // too large to move, too small to cover the image
       {14, 8, 8, 1, 2, true, false},
-      {14, 2, 3, 0, 5, false, false},  // pixels between the windows
+      {14, 2, 3, 0, 5, false, false},  // windows leave out pixels between them
       {3, 3, 1, 1, 3, true, false},
   };
   for (const auto& c : cases) {
@@ -42,6 +44,8 @@ TEST_F(PoolingTest, WindowsMoveOrCoverThePicture) {
 }
 
 TEST_F(PoolingTest, VolumesHaveLimitsOfTheirOwn) {
+  // Returns whether the engine can move a window of this size over a volume, and whether the window
+  // can cover a volume of the same size.
   const auto check = [&]<typename T>(std::type_identity<T>, const NNSize3D& size) {
     const auto* pool = builder.Create<T>(qir::Shape(qir::DataType::Float16, {1, 1, 1, 1, 16}),
                                          MakeInput({1, size.depth, size.height, size.width, 16}),
@@ -58,7 +62,8 @@ TEST_F(PoolingTest, VolumesHaveLimitsOfTheirOwn) {
   EXPECT_EQ(check(l2, {1025, 1, 1}), std::pair(false, false));
 }
 
-TEST_F(PoolingTest, CustomPoolingsCoverThePicture) {
+// This backend has two kinds of poolings of its own. Their window is always the whole image.
+TEST_F(PoolingTest, CustomPoolingsCoverTheWholeImage) {
   const auto make = [&](const char* name, const qir::Dimensions& dims) {
     return builder.Create<qir::BackendCustomLayer>(
         qir::Shape(qir::DataType::Float16, {1, 1, 1, 4}), MakeInput(dims), std::string(name),
@@ -69,6 +74,7 @@ TEST_F(PoolingTest, CustomPoolingsCoverThePicture) {
   EXPECT_FALSE(IsCustomPoolingWindowUnsupported(*pool));
   EXPECT_TRUE(IsCustomPoolingWindowUnsupported(*make("RecipSqrtOf2DMean", {1, 9, 4, 4})));
 
+  // Names are case-sensitive.
   const auto* other = make("recip2dsum", {1, 8, 7, 4});
   EXPECT_FALSE(IsCustomPoolingLayer(*other));
   EXPECT_DEATH(CustomPooling::GetStride(*other),

@@ -13,9 +13,10 @@ class RequantizationTest : public test::GraphTest {
     return {DataType::UInt8Asymmetric, {1, 2, 2, channels}, scale, zeroPoint};
   }
 
-  // The numbers stay, but for a step of the rounding in between.
+  // Expects that `change` leaves the graph's last output as it is, but for `tolerance`: the graph
+  // rounds once more then.
   template <typename F>
-  void Compare(float tolerance, F change) {
+  void ExpectSameNumbers(float tolerance, F change) {
     const auto before = test::GraphRunner::Run(graph);
     change();
     const auto after = test::GraphRunner::Run(graph);
@@ -23,31 +24,34 @@ class RequantizationTest : public test::GraphTest {
   }
 };
 
-TEST_F(RequantizationTest, OperandsAreConvertedOnceEach) {
+// `x` is an operand twice, and needs only one conversion. `y` has the result's quantisation
+// already.
+TEST_F(RequantizationTest, AnOperandThatIsReadTwiceIsConvertedOnce) {
   qir::Tensor *x = AddInput(Type(0.01f)), *y = AddInput(Type(0.02f));
   qir::Tensor* result = Add<qir::ConcatLayer>(Type(0.02f, 128, 12), {x, y, x}, 3u);
   AddOutput(result);
-  Compare(0.011f, [&] { RequantizeInputsToOutput(context, *result->GetProducer()); });
+  ExpectSameNumbers(0.011f, [&] { RequantizeInputsToOutput(context, *result->GetProducer()); });
   EXPECT_EQ(Kinds(), "RequantizeLayer ConcatLayer");
   const qir::Tensor* converted = graph.front().GetOutput();
   EXPECT_THAT(result->GetProducer()->GetInputTensors(), ElementsAre(converted, y, converted));
 }
 
-TEST_F(RequantizationTest, ConcatenationsAreConvertedBehindOrBefore) {
+// When all operands have the same quantisation, one conversion of the result is enough.
+TEST_F(RequantizationTest, ConcatenationsConvertTheirResultOrElseTheirOperands) {
   const struct {
-    float x, y, output;
-    const char* kinds;
+    float x, y, output;  // scales
+    const char* kinds;   // of the layers that come out
   } cases[] = {
       {0.01f, 0.01f, 0.01f, "ConcatLayer"},
       {0.01f, 0.01f, 0.02f, "ConcatLayer RequantizeLayer"},
       {0.01f, 0.02f, 0.02f, "RequantizeLayer ConcatLayer"},
   };
-  std::string kinds;
+  std::string kinds;  // of all layers in the graph, which grows with each case
   for (const auto& c : cases) {
     qir::Tensor *x = AddInput(Type(c.x)), *y = AddInput(Type(c.y));
     qir::Tensor* result = Add<qir::ConcatLayer>(Type(c.output, 128, 8), {x, y}, 3u);
     AddOutput(result);
-    Compare(0.011f, [&] {
+    ExpectSameNumbers(0.011f, [&] {
       const qir::Layer& last = RequantizeOutputAfter(context, *result->GetProducer());
       EXPECT_EQ(last.GetOutput(), graph.outputs.back()->GetInput(0));
     });
@@ -56,7 +60,10 @@ TEST_F(RequantizationTest, ConcatenationsAreConvertedBehindOrBefore) {
   }
 }
 
-TEST_F(RequantizationTest, ConvolutionsWriteWhatTheirShiftsCanMake) {
+// The output stage multiplies sums by input scale * filter scale / output scale, and some
+// generations need a factor below 1. So the convolution gets a larger output scale, and a
+// conversion behind it.
+TEST_F(RequantizationTest, ConvolutionsGetAScaleJustAboveThatOfTheirProducts) {
   const float scales[] = {0.1f, 0.3f, 0.2f};
   const qir::Shape filter(DataType::Int8Symmetric, {3, 1, 1, 4}, qir::QuantInfo(scales, {}));
   const std::vector<int8_t> weights{1, 2, 3, 4, 1, -1, 1, -1, 5, 0, 0, 0};
@@ -67,14 +74,15 @@ TEST_F(RequantizationTest, ConvolutionsWriteWhatTheirShiftsCanMake) {
       Add<qir::Conv2DLayer>(type, {x, w, MakeBiasTensor(context, type, x, w, nullptr)},
                             NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
   AddOutput(result);
-  Compare(0.13f, [&] { RequantizeOutputAfter(context, *result->GetProducer()); });
+  ExpectSameNumbers(0.13f, [&] { RequantizeOutputAfter(context, *result->GetProducer()); });
   EXPECT_EQ(Kinds(), "Conv2DLayer RequantizeLayer");
+  // 0.5 is the scale of the input, 0.3 the largest one of the filter.
   EXPECT_GT(result->shape.GetScale(), 0.5f * 0.3f);
   EXPECT_FLOAT_EQ(result->shape.GetScale(), 0.5f * 0.3f);
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape, type);
 }
 
-TEST_F(RequantizationTest, OperandsOfMaxMustAgree) {
+TEST_F(RequantizationTest, MaximumAndMinimumNeedOperandsOfTheSameQuantisation) {
   qir::Tensor *x = AddInput(Type(0.01f)), *y = AddInput(Type(0.02f));
   qir::Tensor* same = Add<qir::ElementWiseMaxLayer>(Type(0.02f), {x, x});
   qir::Tensor* other = Add<qir::ElementWiseMinLayer>(Type(0.02f), {x, y});

@@ -8,9 +8,10 @@ using qir::Dimensions;
 
 class WindowFitTest : public test::GraphTest {
  protected:
-  // Along a height of so many rows; the width is 1.
+  // A convolution with these numbers of rows, and one column.
   struct Case {
-    uint32_t input, output, window, stride, padding;
+    uint32_t input, output, window, stride;
+    uint32_t padding;  // above and below
     bool fits;
     uint32_t dilation = 1;
   };
@@ -29,7 +30,8 @@ class WindowFitTest : public test::GraphTest {
   }
 };
 
-TEST_F(WindowFitTest, TheLastWindowEndsInsideThePaddedPicture) {
+// A layer may claim more rows than its windows make.
+TEST_F(WindowFitTest, TheLastWindowOfAConvolutionMustEndInsideThePaddedImage) {
   Check<qir::Conv2DLayer>({{5, 5, 3, 1, 1, true},
                            {5, 5, 3, 1, 0, false},
                            {5, 5, 3, 1, 1, false, 2},
@@ -37,11 +39,11 @@ TEST_F(WindowFitTest, TheLastWindowEndsInsideThePaddedPicture) {
                            {4, 2, 2, 2, 0, true},
                            {4, 3, 2, 2, 0, false}});
   Check<qir::TransposeConv2DLayer>({{4, 8, 4, 2, 1, true}, {4, 7, 4, 2, 1, false}});
-  // Two rows of zeros between two of the input: 4 rows are 10.
+  // This layer has 2 rows of zeros between every two rows of its input, which makes 10 rows of 4.
   Check<qir::TransposeConv2DVariant>({{4, 8, 3, 1, 0, true}, {4, 9, 3, 1, 0, false}}, NNSize{0, 2});
 }
 
-TEST_F(WindowFitTest, PoolsFollowTheSameRule) {
+TEST_F(WindowFitTest, TheLastWindowOfAPoolMustEndInsideThePaddedImage) {
   const auto pool = [&](uint32_t columns) -> const qir::Pool2DBase& {
     return *Add<qir::MaxPool2DLayer>({qir::DataType::Float32, {1, 1, columns, 1}},
                                      {AddInput({1, 1, 6, 1})}, NNSize{3, 1}, NNSize{2, 1},
@@ -61,8 +63,10 @@ TEST_F(WindowFitTest, PoolsFollowTheSameRule) {
   EXPECT_TRUE(Pool3DWindowFits(VolumeAxis::kWidth, layer));
 }
 
-// With padding behind an axis, its last window has to reach the picture's end.
-TEST_F(WindowFitTest, OnlyPaddingIsCutOff) {
+// Windows of 3 x 3 pixels with a stride of 3 on an image of 8 x 8: three of them cover 9 rows or
+// columns. With padding of 2 in front there are 10, so that the last row or column of the image
+// isn't read. That is only accepted along an axis that has no padding behind the image.
+TEST_F(WindowFitTest, PixelsMayOnlyBeLeftOutWhereThereIsNoPaddingBehindThem) {
   const auto matches = [&](Dimensions::Index axis, const NNPadding& padding) {
     const Dimensions from{1, 8, 8, 1}, to{1, 3, 3, 1};
     const qir::Tensor* result =
@@ -71,11 +75,12 @@ TEST_F(WindowFitTest, OnlyPaddingIsCutOff) {
     return PoolWindowsMatch(axis, *result->GetProducer()->As<qir::Pool2DBase>());
   };
   constexpr auto H = Dimensions::H, W = Dimensions::W;
-  const NNPadding beside{.top = 2, .right = 1, .left = 2}, below{.top = 2, .bottom = 1, .left = 2};
-  EXPECT_FALSE(matches(W, beside));
-  EXPECT_TRUE(matches(H, beside));
-  EXPECT_FALSE(matches(H, below));
-  EXPECT_TRUE(matches(W, below));
+  const NNPadding withRight{.top = 2, .right = 1, .left = 2};
+  const NNPadding withBottom{.top = 2, .bottom = 1, .left = 2};
+  EXPECT_FALSE(matches(W, withRight));
+  EXPECT_TRUE(matches(H, withRight));
+  EXPECT_FALSE(matches(H, withBottom));
+  EXPECT_TRUE(matches(W, withBottom));
 }
 
 }  // namespace

@@ -6,14 +6,14 @@
 #include "tests/api/SmallModels.h"
 #include "tests/support/ZunaRun.h"
 
-// What a caller allows the planner to do.
+// The optimisation hints by which a caller allows the planner to cut a network into tiles.
 
 namespace quiren::zuna {
 namespace {
 
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 
-// Three pictures through two convolutions, as a caller describes them.
+// A batch of three images and two convolutions, described through the C interface.
 class CallersBatch {
  public:
   CallersBatch() {
@@ -38,16 +38,18 @@ class CallersBatch {
     EXPECT_EQ(QuirenModel_finish(model), 0);
   }
 
+  // Compiles the network with this hint, and returns its results.
   std::vector<uint8_t> Run(uint32_t hint) const {
     const test::CompilationPtr compilation = test::Create(model_);
     EXPECT_EQ(QuirenCompilation_setOptimizationHint(compilation.get(), hint), 0);
     EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
-    std::vector<uint8_t> pictures(3 * 80 * 80 * 8);
-    for (size_t i = 0; i < pictures.size(); ++i) pictures[i] = i * 7 % 251;
-    return test::Infer(test::Start(compilation), {pictures}, {pictures})[0];
+    std::vector<uint8_t> images(3 * 80 * 80 * 8);
+    for (size_t i = 0; i < images.size(); ++i) images[i] = i * 7 % 251;
+    return test::Infer(test::Start(compilation), {images}, {images})[0];
   }
 
  private:
+  // These add an operand to the model and return its number.
   uint32_t Add(const QuirenOperandType& type) {
     QuirenModel_addOperand(model_.get(), &type);
     return operands_++;
@@ -63,7 +65,8 @@ class CallersBatch {
   uint32_t AddFilter() { return SetValue(AddTensor({8, 3, 3, 8}, 0.01f), filter_); }
   uint32_t AddBias() {
     const uint32_t eight = 8;
-    const float inputScale = operands_ < 5 ? 0.01f : 0.02f;
+    const bool isFirstConvolution = operands_ < 5;
+    const float inputScale = isFirstConvolution ? 0.01f : 0.02f;
     return SetValue(Add({QUIREN_TENSOR_INT32, 1, &eight, inputScale * 0.01f, 0}), bias_);
   }
   uint32_t AddInt(int32_t value) {
@@ -78,14 +81,14 @@ class CallersBatch {
     return weights;
   }();
   std::vector<int32_t> bias_ = {100, 200, 300, 400, -100, -200, -300, -400};
-  std::deque<std::vector<int32_t>> ints_;
+  std::deque<std::vector<int32_t>> ints_;  // never moves them: the model may point there
 };
 
 class HintsTest : public ZunaPhoneTest {};
 
 TEST_P(HintsTest, DontChangeResults) {
   const CallersBatch batch;
-  const std::vector<uint8_t> expected = batch.Run(0);
+  const std::vector<uint8_t> expected = batch.Run(/*hint=*/0);
   EXPECT_GT(std::set(expected.begin(), expected.end()).size(), 50u);
   constexpr uint32_t kAll =
       QUIREN_OPTIMIZE_BATCH | QUIREN_OPTIMIZE_DEPTH_FIRST | QUIREN_OPTIMIZE_MULTI_CORE;

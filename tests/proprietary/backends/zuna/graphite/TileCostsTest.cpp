@@ -4,7 +4,7 @@
 #include "proprietary/backends/zuna/v3/graphite/CostModelV3.h"
 #include "tests/support/TiledLatency.h"
 
-// What layers cost on both kinds of ZUNA, whole or in tiles.
+// How long layers take, as the planner estimates it: on ZUNA 2.0 and 3.0, whole or in tiles.
 
 namespace quiren::zuna {
 namespace {
@@ -18,68 +18,81 @@ void AddConvolution(ZunaGraph& g) {
   g.AddOutput(
       g.Convolve<qir::Conv2DLayer>(g.AddInput({1, 48, 32, 64}), 64, {3, 3, {1, 1}, {1, 1, 1, 1}}));
 }
-// Of a pixel.
+// Makes one pixel with 4,096 channels.
 void AddDepthwise(ZunaGraph& g) {
   g.AddOutput(g.Convolve<qir::DepthwiseConv2DLayer>(g.AddInput({1, 3, 3, 4096}), 4096, {}));
 }
 void AddPool(ZunaGraph& g) {
   g.AddOutput(g.Pool<qir::MaxPool2DLayer>(g.AddInput({1, 64, 64, 16}), {8, 2}));
 }
-// The first result waits for the last layer, while two others are made.
+// The last layer reads the result of the first one, which has to be kept while two others are made.
 void AddSkippedLayers(ZunaGraph& g) {
   qir::Tensor* x = g.Add<qir::AbsLayer>({g.AddInput({1, 32, 32, 16})});
   qir::Tensor* y = g.Add<qir::NegLayer>({g.Add<qir::AbsLayer>({x})});
   g.AddOutput(g.Add<qir::ElementWiseAddLayer>({y, x}));
 }
 
-// Products as fast as the engine makes them, or bytes as fast as memory gives them.
+// A layer takes as long as its products in the engine, or as its bytes from and to memory,
+// whichever is longer.
 const struct {
   const char* name;
   TargetId::Kind target;
   DataType type;
   void (*add)(ZunaGraph&);
-  Grid tiles;
-  const char* argument;
+  Grid tiles;            // how many there are along N, H, W and C
+  const char* argument;  // of the compiler
   uint64_t nanoseconds;
 } kCosts[] = {
-    {"bytes",
+    {"8-bit convolution",
      TargetId::ZUNA_2_0,
      DataType::UInt8Asymmetric,
      AddConvolution,
      {1, 1, 1, 1},
      "",
      62836},
-    {"halves", TargetId::ZUNA_2_0, DataType::Float16, AddConvolution, {1, 1, 1, 1}, "", 251345},
-    {"halves", TargetId::ZUNA_3_0, DataType::Float16, AddConvolution, {1, 1, 1, 1}, "", 115200},
-    {"three tiles",
+    {"half-precision convolution",
+     TargetId::ZUNA_2_0,
+     DataType::Float16,
+     AddConvolution,
+     {1, 1, 1, 1},
+     "",
+     251345},
+    {"half-precision convolution",
+     TargetId::ZUNA_3_0,
+     DataType::Float16,
+     AddConvolution,
+     {1, 1, 1, 1},
+     "",
+     115200},
+    {"half-precision convolution in three tiles",
      TargetId::ZUNA_2_0,
      DataType::Float16,
      AddConvolution,
      {1, 3, 1, 1},
      "",
      251345},
-    {"three tiles on two cores",
+    {"half-precision convolution in three tiles on two cores",
      TargetId::ZUNA_2_0,
      DataType::Float16,
      AddConvolution,
      {1, 3, 1, 1},
      "--num-zuna=2",
      167562},
-    {"a filter for each channel",
+    {"depthwise convolution",
      TargetId::ZUNA_2_0,
      DataType::UInt8Asymmetric,
      AddDepthwise,
      {1, 1, 1, 1},
      "",
      8815},
-    {"windows of 2 x 8",
+    {"pool with windows of 8 rows and 2 columns",
      TargetId::ZUNA_3_0,
      DataType::UInt8Asymmetric,
      AddPool,
      {1, 1, 1, 1},
      "",
      64000},
-    {"room for two results of three",
+    {"memory on the chip for only two of three results",
      TargetId::ZUNA_2_0,
      DataType::UInt8Asymmetric,
      AddSkippedLayers,
@@ -88,7 +101,7 @@ const struct {
      11447},
 };
 
-TEST(TileCosts, AreNanoseconds) {
+TEST(TileCosts, AreEstimatedInNanoseconds) {
   for (const auto& [name, target, type, add, tiles, argument, nanoseconds] : kCosts) {
     SCOPED_TRACE(fmt::format("{}, {}", name, argument));
     ZunaGraph network(type, target);
@@ -96,10 +109,10 @@ TEST(TileCosts, AreNanoseconds) {
     std::vector<std::string> arguments = {"test"};
     if (*argument) arguments.push_back(argument);
     const CompilerOptions options(*GlobalOptions().Parse(arguments));
-    V1_X::CostModel older(target, options, options.l1Bandwidth);
-    V3_0::CostModel newer(options);
+    V1_X::CostModel modelBefore30(target, options, options.l1Bandwidth);
+    V3_0::CostModel model30(options);
     graphite::CostModel& model =
-        target == TargetId::ZUNA_3_0 ? static_cast<graphite::CostModel&>(newer) : older;
+        target == TargetId::ZUNA_3_0 ? static_cast<graphite::CostModel&>(model30) : modelBefore30;
     EXPECT_EQ(test::GetLatency(network, model, tiles), nanoseconds);
   }
 }

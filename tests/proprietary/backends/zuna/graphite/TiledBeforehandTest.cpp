@@ -8,10 +8,13 @@ namespace {
 
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 
-// Plans for ZUNA 3.0 are made before the compiler chooses targets. The older generations take what
-// comes out, too.
+// The planner for ZUNA 3.0 cuts networks into tiles before the compiler chooses targets. The older
+// generations must be able to run these tiles, too. Tiled networks must give the numbers of plain
+// ones.
 class TiledBeforehandTest : public test::TiledNetworksTest {
  protected:
+  // Cuts `count` random networks into tiles, with the compiler's `arguments`. Images have up to
+  // `side` rows and columns, or few when it is 0.
   void Run(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "test");
     CompilerOptions options(*GlobalOptions().Parse(arguments));
@@ -35,24 +38,26 @@ class TiledBeforehandTest : public test::TiledNetworksTest {
   }
 
  private:
-  test::SeparateConversions separate_;
+  test::SeparateConversions separateConversions_;  // plain networks would round less often
 };
 
-TEST_P(TiledBeforehandTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
+TEST_P(TiledBeforehandTest, NetworksRunInTilesOfAnySize) { Run(100, /*side=*/0, {"--gno=Config"}); }
 
 class TiledOnZuna30Test : public TiledBeforehandTest {};
 
-TEST_P(TiledOnZuna30Test, RunInTilesOfAnySize) {
-  Run(100, 0, {"--gno=Config"});
-  Run(100, 0, {"--gno=Config", "--num-zuna=2"});
+TEST_P(TiledOnZuna30Test, NetworksRunInTilesOfAnySize) {
+  Run(100, /*side=*/0, {"--gno=Config"});
+  Run(100, /*side=*/0, {"--gno=Config", "--num-zuna=2"});
 }
 
-TEST_P(TiledOnZuna30Test, RunAsEachAgentPlans) {
+// An agent is one of the planner's strategies.
+TEST_P(TiledOnZuna30Test, NetworksRunAsEachAgentPlansThem) {
   for (const char* agents : {"NDF", "SMP", "BMP", "SMP,NDF,BMP"}) {
     SCOPED_TRACE(agents);
     for (const char* cores : {"--num-zuna=1", "--num-zuna=2"}) {
+      // SMP makes a tile for each core: with one core there is nothing to plan.
       if (agents == std::string("SMP") && cores == std::string("--num-zuna=1")) continue;
-      Run(20, 60, {std::string("--gno=") + agents, "--l1-size-kb=48", cores});
+      Run(20, /*side=*/60, {std::string("--gno=") + agents, "--l1-size-kb=48", cores});
     }
   }
 }

@@ -14,98 +14,111 @@ using test::ZunaGraph;
 constexpr DataType kTypes[] = {DataType::Float16, DataType::UInt8Asymmetric,
                                DataType::Int8Asymmetric, DataType::Int16Symmetric};
 
-TEST(ConvolutionLegalization, RandomWindows) {
+// Convolutions of all kinds with random parameters, some of which the accelerator lacks. What they
+// are rewritten to must give the same numbers.
+TEST(ConvolutionLegalization, RandomWindowsKeepTheirNumbers) {
   test::Picker pick;
-  int made = 0;
+  int compared = 0;
   for (int i = 0; i < 400; ++i) {
+    // Every type comes with both generations.
     ZunaGraph graph(kTypes[i % 4], i % 8 < 4 ? TargetId::ZUNA_1_5 : TargetId::ZUNA_2_0);
     graph.options.softwareDilatedConv = pick(0, 1);
     Tensor* x = graph.AddInput({pick(1, 2), pick(1, 9), pick(1, 9), 4 * pick(1, 2)});
     ZunaGraph::Window window{pick(1, 3), pick(1, 3), {pick(1, 4), pick(1, 4)}};
     window.padding = {pick(0, 2), pick(0, 2), pick(0, 2), pick(0, 2)};
     if (pick(0, 1)) window.dilation = {pick(1, 4), pick(1, 4)};
-    const Dimensions picture = ZunaGraph::Slide(x->shape, window, 1);
-    if (picture[1] == 0 || picture[2] == 0) continue;
+    const Dimensions result = ZunaGraph::Slide(x->shape, window, 1);
+    if (result[Dimensions::H] == 0 || result[Dimensions::W] == 0) continue;
     Tensor* y = nullptr;
     switch (pick(0, 3)) {
       case 0:
         y = graph.Convolve<qir::DepthwiseConv2DLayer>(x, x->shape[3], window);
         break;
       case 1:
-        y = graph.Convolve<qir::GroupConv2DLayer>(x, 8, window, 4);
+        y = graph.Convolve<qir::GroupConv2DLayer>(x, 8, window, /*groups=*/4);
         break;
       default:
         y = graph.Convolve<qir::Conv2DLayer>(x, 6, window);
     }
-    ++made;
+    ++compared;
     graph.AddOutput(y);
     SCOPED_TRACE(i);
     ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
     test::ExpectDerivedExtents(graph.graph);
   }
-  EXPECT_GT(made, 200);
+  EXPECT_GT(compared, 200);
 }
 
-// Fits up to so many input channels.
+// Returns an answer for `BufferQuestions::fitsBuffers`: layers fit with up to `channels` input
+// channels.
 std::function<bool(const qir::Layer&)> FitsUpTo(uint32_t channels) {
   return
       [channels](const qir::Layer& layer) { return layer.GetInput(0)->shape.Back() <= channels; };
 }
 
-// Parts of 16-bit sums have steps 16 times as large.
-float GetStepsOfParts(DataType type, float halves) {
-  return type == DataType::Float16 ? halves : type == DataType::Int16Symmetric ? 32 : 1;
+// Returns how many steps a result may be off when a convolution is computed in parts that are added
+// up. `halfPrecisionSteps` is the answer for half precision.
+float GetToleranceOfParts(DataType type, float halfPrecisionSteps) {
+  if (type == DataType::Float16) return halfPrecisionSteps;
+  return type == DataType::Int16Symmetric ? 32 : 1;  // parts of 16-bit sums have steps of 16
 }
 
-TEST(ConvolutionLegalization, RandomTransposedWindows) {
+// With `softwareDeconv`, most transposed convolutions become plain ones.
+TEST(ConvolutionLegalization, RandomTransposedWindowsKeepTheirNumbers) {
   test::Picker pick;
   int decomposed = 0;
   for (int i = 0; i < 300; ++i) {
     ZunaGraph graph(kTypes[i % 4], TargetId::ZUNA_2_0);
     graph.options.softwareDeconv = true;
-    const bool isSplit = pick(0, 1);
+    const bool isSplit = pick(0, 1);  // by its 4 input channels
     graph.questions.fitsBuffers = FitsUpTo(isSplit ? 3 : 4);
     Tensor* x = graph.AddInput({pick(1, 2), pick(1, 5), pick(1, 5), 4});
     const uint32_t kernel = pick(1, 5), stride = pick(1, 4);
-    const auto padding = [&] { return pick(0, kernel - 1); };
-    const NNPadding around{padding(), padding(), padding(), padding()};
-    const uint32_t height = (x->shape[1] - 1) * stride + kernel,
-                   width = (x->shape[2] - 1) * stride + kernel;
-    if (height <= around.top + around.bottom || width <= around.left + around.right) continue;
+    const auto pickPadding = [&] { return pick(0, kernel - 1); };
+    const NNPadding padding{pickPadding(), pickPadding(), pickPadding(), pickPadding()};
+    // Of the result before the padding is cut off.
+    const uint32_t height = (x->shape[Dimensions::H] - 1) * stride + kernel,
+                   width = (x->shape[Dimensions::W] - 1) * stride + kernel;
+    if (height <= padding.top + padding.bottom || width <= padding.left + padding.right) continue;
     Tensor* filter = graph.MakeConstant({3, kernel, kernel, 4});
-    const qir::Shape result = graph.Type(
-        {x->shape[0], height - around.top - around.bottom, width - around.left - around.right, 3},
-        2.0f + kernel);
+    const qir::Shape result =
+        graph.Type({x->shape[Dimensions::N], height - padding.top - padding.bottom,
+                    width - padding.left - padding.right, 3},
+                   2.0f + kernel);
     graph.AddOutput(graph.Add<qir::TransposeConv2DLayer>(
         result, {x, filter, graph.MakeBias(x, filter, 3)}, NNSize{stride, stride},
-        NNPadding{around}, NNSize{1, 1}));
+        NNPadding{padding}, NNSize{1, 1}));
     SCOPED_TRACE(i);
     ASSERT_NO_FATAL_FAILURE(
-        graph.LegalizeAndCompare(isSplit ? GetStepsOfParts(kTypes[i % 4], 4) : 1));
+        graph.LegalizeAndCompare(isSplit ? GetToleranceOfParts(kTypes[i % 4], 4) : 1));
+    // A TransposeConv2DVariant is what the accelerator runs as a transposed convolution.
     decomposed += graph.Kinds().find("Variant") == std::string::npos;
   }
   EXPECT_GT(decomposed, 150);
 }
 
-// 20 fit, but only multiples of 16 fill the accelerator's blocks.
-TEST(ConvolutionLegalization, WhatDoesntFitIsSplitByInputChannels) {
+// 20 of the 64 input channels would fit, but parts have 16: only multiples of 16 fill the
+// accelerator's blocks.
+TEST(ConvolutionLegalization, AConvolutionThatDoesntFitIsSplitByInputChannels) {
   for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);
     graph.questions.fitsBuffers = FitsUpTo(20);
     graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 64}), 8,
                                                      {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}}));
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetStepsOfParts(type, 4)));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetToleranceOfParts(type, 4)));
     int parts = 0;
     for (const qir::Layer& layer : graph.graph) {
-      if (!layer.Is<qir::Conv2DLayer>() || layer.GetInput(1)->shape[1] != 3) continue;
-      EXPECT_EQ(layer.GetInput(0)->shape[3], 16u);
+      if (!layer.Is<qir::Conv2DLayer>()) continue;
+      if (layer.GetInput(1)->shape[Dimensions::H] != 3) continue;  // only the parts have 3 x 3
+      EXPECT_EQ(layer.GetInput(0)->shape[Dimensions::C], 16u);
       ++parts;
     }
     EXPECT_EQ(parts, 4);
   }
 }
 
-// Each half of the channels makes numbers up to 8, and nearly cancels the other.
+// The layer is split by input channels. The sums of the parts are far larger than the result, since
+// they nearly cancel each other: none may be cut off.
 TEST(ConvolutionLegalization, PartsCanBeLargerThanTheirSum) {
   for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);
@@ -117,11 +130,12 @@ TEST(ConvolutionLegalization, PartsCanBeLargerThanTheirSum) {
     });
     graph.AddOutput(
         graph.Convolve<qir::Conv2DLayer>(x, filter, graph.MakeBias(x, filter, 1), {1, 1}));
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetStepsOfParts(type, 8)));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetToleranceOfParts(type, 8)));
   }
 }
 
-// Two rows take less room for weights than one, but the buffers have to hold both.
+// The accelerator needs less room for the weights when a fully connected layer has two rows of
+// input instead of one. So a single long row is doubled, as long as the buffers can hold both.
 TEST(FullyConnectedLegalization, ARowIsOnlyDoubledWhereBothFit) {
   for (bool fits : {true, false}) {
     ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
@@ -134,7 +148,8 @@ TEST(FullyConnectedLegalization, ARowIsOnlyDoubledWhereBothFit) {
   }
 }
 
-TEST(ConvolutionLegalization, TransposedOnesAreSplitByOutputs) {
+// 20 of the 48 outputs fit at a time.
+TEST(ConvolutionLegalization, ATransposedConvolutionThatDoesntFitIsSplitByOutputs) {
   ZunaGraph graph(DataType::Int8Symmetric, TargetId::ZUNA_3_0);
   graph.questions.fitsBuffers = [](const qir::Layer& layer) {
     return layer.GetOutput()->shape.Back() <= 20;
@@ -148,8 +163,9 @@ TEST(ConvolutionLegalization, TransposedOnesAreSplitByOutputs) {
             "TransposeConv2DVariant TransposeConv2DVariant TransposeConv2DVariant ConcatLayer");
 }
 
-// The engine that spreads pixels takes one picture at a time, plain convolutions take all.
-TEST(ConvolutionLegalization, TransposedOnesOfManyPicturesArePlainOnes) {
+// A transposed convolution takes one command for each image. As plain convolutions it takes one for
+// each phase of its stride, 2 x 2 here, whatever the batch: that is less from 5 images on.
+TEST(ConvolutionLegalization, TransposedConvolutionsOfLargeBatchesBecomePlainOnes) {
   for (const DataType type : kTypes) {
     for (const auto& [batch, kinds] : {std::pair(4, "TransposeConv2DVariant"),
                                        {5,
@@ -157,18 +173,19 @@ TEST(ConvolutionLegalization, TransposedOnesOfManyPicturesArePlainOnes) {
                                         "Conv2DLayer LoadLayer Conv2DLayer "
                                         "StoreLayer"}}) {
       ZunaGraph graph(type, TargetId::ZUNA_3_0);
-      const uint32_t pictures = batch;
-      Tensor *x = graph.AddInput({pictures, 4, 4, 8}), *filter = graph.MakeConstant({8, 3, 3, 8});
+      const uint32_t images = batch;
+      Tensor *x = graph.AddInput({images, 4, 4, 8}), *filter = graph.MakeConstant({8, 3, 3, 8});
       graph.AddOutput(graph.Add<qir::TransposeConv2DLayer>(
-          graph.Type({pictures, 8, 8, 8}, 9), {x, filter, graph.MakeBias(x, filter, 8)},
-          NNSize{2, 2}, NNPadding{0, 1, 1, 0}, NNSize{1, 1}));
+          graph.Type({images, 8, 8, 8}, 9), {x, filter, graph.MakeBias(x, filter, 8)}, NNSize{2, 2},
+          NNPadding{0, 1, 1, 0}, NNSize{1, 1}));
       ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
       EXPECT_EQ(graph.Kinds(), kinds);
     }
   }
 }
 
-TEST(ConvolutionLegalization, DepthwiseOnesAreSplitIntoGroups) {
+// 20 of the 40 channels fit, but parts have at most 16, which fill the accelerator's blocks.
+TEST(ConvolutionLegalization, ADepthwiseConvolutionThatDoesntFitIsSplitByChannels) {
   for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);
     graph.questions.fitsBuffers = FitsUpTo(20);
@@ -181,7 +198,9 @@ TEST(ConvolutionLegalization, DepthwiseOnesAreSplitIntoGroups) {
   }
 }
 
-TEST(ConvolutionLegalization, AsksForFewNumbersOfChannels) {
+// Each question can start a search for tiles. So the largest number of channels that fits is found
+// by halving the range.
+TEST(ConvolutionLegalization, AsksFewTimesHowManyChannelsFit) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   std::vector<uint32_t> asked;
   graph.questions.fitsBuffers = [&](const qir::Layer& layer) {
@@ -190,10 +209,14 @@ TEST(ConvolutionLegalization, AsksForFewNumbersOfChannels) {
   };
   Tensor* y = graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 100}), 8, {});
   Rewriter rewriter(graph.context, graph.target, graph.options, graph.questions, *y->GetProducer());
-  EXPECT_EQ(FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), 16), 48u);
+  EXPECT_EQ(
+      FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), /*alignment=*/16),
+      48u);
   EXPECT_THAT(asked, testing::ElementsAre(100, 100, 1, 50, 75, 62));
 }
 
+// The filter is enlarged to the stride of 4. Its three windows cover 12 of 14 rows: the padding
+// behind them must be 0 then, not -2.
 TEST(ConvolutionLegalization, PaddingIsNeverNegative) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   Tensor* x = graph.AddInput({1, 14, 14, 16});
@@ -202,7 +225,9 @@ TEST(ConvolutionLegalization, PaddingIsNeverNegative) {
   EXPECT_EQ(graph.graph.front().As<qir::Conv2DLayer>()->padding, NNPadding());
 }
 
-TEST(ConvolutionLegalization, ComputedWeightsGoWithoutZeroPoints) {
+// The bias can only make up for the input's zero point when the weights are known. So a convolution
+// with weights that the network computes gets operands of a type without zero points.
+TEST(ConvolutionLegalization, ComputedWeightsNeedOperandsWithoutZeroPoints) {
   ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
   Tensor* x = graph.AddInput({1, 4, 4, 32});
   Tensor* weights = graph.AddInput({DataType::Int8Symmetric, {16, 1, 1, 32}, 0.01f});

@@ -10,16 +10,18 @@ using qir::Dimensions;
 using qir::Tensor;
 using test::ZunaGraph;
 
-TEST(ElementWiseLegalization, RandomBroadcasts) {
+// Functions of two operands, of which the smaller one has extents of 1 or fewer axes. What they are
+// rewritten to must give the same numbers.
+TEST(ElementWiseLegalization, RandomBroadcastsKeepTheirNumbers) {
   test::Picker pick;
   for (int i = 0; i < 400; ++i) {
     const DataType type = i % 2 ? DataType::Float16 : DataType::Int8Asymmetric;
     ZunaGraph graph(type, i % 4 < 2 ? TargetId::ZUNA_1_5 : TargetId::ZUNA_2_0);
     Dimensions large, small;
-    const uint32_t rank = pick(1, 4), missing = pick(0, rank - 1);
+    const uint32_t rank = pick(1, 4), missingAxes = pick(0, rank - 1);
     for (uint32_t axis = 0; axis < rank; ++axis) {
       large.push_back(pick(1, 6));
-      if (axis >= missing) small.push_back(pick(0, 1) ? 1 : large.Back());
+      if (axis >= missingAxes) small.push_back(pick(0, 1) ? 1 : large.Back());
     }
     Tensor* a = graph.AddInput(large);
     Tensor* b = pick(0, 1) ? graph.AddInput(small) : graph.MakeConstant(small);
@@ -33,7 +35,8 @@ TEST(ElementWiseLegalization, RandomBroadcasts) {
   }
 }
 
-// The reciprocal of 100 has no place among numbers up to 100.
+// A division becomes a product with the reciprocal. That of 100, 0.01, would be 0 in the scale of
+// the divisor.
 TEST(ElementWiseLegalization, ReciprocalsHaveAScaleOfTheirOwn) {
   for (bool isConstant : {true, false}) {
     ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
@@ -48,7 +51,7 @@ TEST(ElementWiseLegalization, ReciprocalsHaveAScaleOfTheirOwn) {
   }
 }
 
-TEST(ElementWiseLegalization, TheLogSaysWhatDoesntGoTogether) {
+TEST(ElementWiseLegalization, LogsTheExtentsThatDontGoTogether) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   graph.AddOutput(graph.Add<qir::ElementWiseAddLayer>(
       graph.Type({4, 3}), {graph.AddInput({2, 3}), graph.AddInput({4, 3})}));

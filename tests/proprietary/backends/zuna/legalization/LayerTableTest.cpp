@@ -1,5 +1,4 @@
-// What every generation makes of every layer: LayerTable.txt shows it at a glance. The numbers must
-// stay what they were.
+// What every generation of ZUNA makes of every kind of layer: LayerTable.txt shows it at a glance.
 
 #include "tests/support/ZunaLayers.h"
 
@@ -11,7 +10,8 @@ using qir::DataType;
 using qir::Tensor;
 using test::ZunaGraph;
 
-// "4 Load, Concat", in the order in which kinds come first.
+// Returns the kinds of the graph's layers with their number, such as "4 Load, Concat", in the order
+// in which they first appear.
 std::string Summarise(const qir::Graph& graph) {
   std::vector<std::pair<std::string, int>> kinds;
   for (const qir::Layer& layer : graph) {
@@ -29,10 +29,12 @@ std::string Summarise(const qir::Graph& graph) {
   return text;
 }
 
+// Each layer must also give the numbers that it gave before.
 TEST(Legalize, LayerTable) {
   test::ExpectLayerTable(QUIREN_TEST_DATA "/LayerTable.txt",
                          [](const test::ZunaLayer& layer, DataType type,
                             TargetId::Kind target) -> std::optional<std::string> {
+                           // `trial` tells whether the layer is refused, `graph` is compared.
                            ZunaGraph trial(type, target), graph(type, target);
                            Tensor* result = layer.add(graph);
                            if (!result) return std::nullopt;
@@ -44,26 +46,27 @@ TEST(Legalize, LayerTable) {
                          });
 }
 
-// Whatever a caller leaves open until the network runs is rewritten soundly, or refused.
-TEST(Legalize, OpenExtentsAndComputedOperands) {
+// A caller can leave the batch dynamic until the network runs, and can compute operands that are
+// constants in most networks. Such layers are rewritten to valid ones, or refused.
+TEST(Legalize, DynamicBatchesAndComputedOperandsGiveValidLayers) {
   for (const test::ZunaLayer& row : test::kLayers) {
     for (TargetId::Kind target : {TargetId::ZUNA_1_5, TargetId::ZUNA_2_0}) {
-      // First the batch, then each operand that was a constant.
-      for (uint32_t open = 0; open < 4; ++open) {
+      // 0 makes the batch dynamic, any other number makes the operand at this position an input.
+      for (uint32_t change = 0; change < 4; ++change) {
         ZunaGraph graph(DataType::UInt8Asymmetric, target);
         graph.AddOutput(row.add(graph));
-        const auto openBatch = [](Tensor& tensor) { tensor.shape[0] = qir::kDynamic; };
+        const auto makeBatchDynamic = [](Tensor& tensor) { tensor.shape[0] = qir::kDynamic; };
         for (qir::Layer& layer : graph.graph) {
-          if (open == 0) {
-            for (qir::OpResult& result : layer.GetOutputs()) openBatch(result);
-          } else if (open < layer.GetNumInputs() && layer.GetInput(open)->IsConstant()) {
-            layer.SetInput(open, graph.AddInput(layer.GetInput(open)->shape));
+          if (change == 0) {
+            for (qir::OpResult& result : layer.GetOutputs()) makeBatchDynamic(result);
+          } else if (change < layer.GetNumInputs() && layer.GetInput(change)->IsConstant()) {
+            layer.SetInput(change, graph.AddInput(layer.GetInput(change)->shape));
           }
         }
-        if (open == 0) openBatch(*graph.graph.inputs[0]);
+        if (change == 0) makeBatchDynamic(*graph.graph.inputs[0]);
         if (!llvm::all_of(graph.graph, qir::ValidateLayer)) continue;
         SCOPED_TRACE(graph.Print());
-        graph.Legalize();
+        graph.Legalize();  // expects valid layers
       }
     }
   }

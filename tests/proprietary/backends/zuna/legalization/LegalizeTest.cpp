@@ -7,7 +7,7 @@ using compiler::TargetId;
 using qir::DataType;
 using test::ZunaGraph;
 
-TEST(Legalize, SquaresNeedANewGeneration) {
+TEST(Legalize, SquaresBecomeProductsBeforeZuna20) {
   for (const auto& [target, kinds] : {std::pair(TargetId::ZUNA_1_7, "ElementWiseMulLayer"),
                                       {TargetId::ZUNA_2_0, "SquareLayer"}}) {
     ZunaGraph graph(DataType::UInt8Asymmetric, target);
@@ -17,8 +17,9 @@ TEST(Legalize, SquaresNeedANewGeneration) {
   }
 }
 
-// Squares of halves end at 65504.
-TEST(Legalize, NormalisesLargeNumbers) {
+// Normalisations add up squares. That of 1,500 is too large for half precision, which ends at
+// 65,504.
+TEST(Legalize, NormalisesTinyAndLargeNumbers) {
   const qir::Dimensions dims{2, 6, 6, 8};
   for (const float range : {0.01f, 1500.0f}) {
     ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
@@ -31,7 +32,7 @@ TEST(Legalize, NormalisesLargeNumbers) {
   }
 }
 
-TEST(Legalize, WhatHasNoCommandIsRefused) {
+TEST(Legalize, RefusesLayersWithoutCommandOrRewrite) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   graph.AddOutput(graph.Add<qir::RoundLayer>({graph.AddInput(graph.Type({1, 4, 4, 8}))}));
   EXPECT_FALSE(graph.Legalize());

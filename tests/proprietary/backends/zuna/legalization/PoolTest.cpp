@@ -8,29 +8,31 @@ using qir::DataType;
 using qir::Tensor;
 using test::ZunaGraph;
 
-// Whatever isn't refused keeps its numbers.
-TEST(PoolLegalization, RandomWindows) {
+// Pools with random windows, many of which are too large for the engine. What they are rewritten to
+// must give the same numbers.
+TEST(PoolLegalization, RandomWindowsKeepTheirNumbers) {
   test::Picker pick;
-  int made = 0;
+  int compared = 0;
   for (int i = 0; i < 300; ++i) {
     ZunaGraph graph(i % 2 ? DataType::Float16 : DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
     Tensor* x = graph.AddInput({1, pick(1, 24), pick(1, 24), 4});
     ZunaGraph::Window window{pick(1, 18), pick(1, 18)};
-    const auto rows = [&] { return pick(0, window.height - 1); };
-    const auto columns = [&] { return pick(0, window.width - 1); };
-    window.padding = {rows(), columns(), rows(), columns()};
-    const qir::Dimensions picture = ZunaGraph::Slide(x->shape, window, 4);
-    if (picture[1] == 0 || picture[2] == 0) continue;
-    ++made;
+    const auto pickRows = [&] { return pick(0, window.height - 1); };
+    const auto pickColumns = [&] { return pick(0, window.width - 1); };
+    window.padding = {pickRows(), pickColumns(), pickRows(), pickColumns()};
+    const qir::Dimensions result = ZunaGraph::Slide(x->shape, window, 4);
+    if (result[qir::Dimensions::H] == 0 || result[qir::Dimensions::W] == 0) continue;
+    ++compared;
     graph.AddOutput(graph.Pool<qir::MaxPool2DLayer>(x, window));
     SCOPED_TRACE(i);
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(0));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(/*steps=*/0));
   }
-  EXPECT_GT(made, 150);
+  EXPECT_GT(compared, 150);
 }
 
-// In smaller ones first, wherever the caller wants that to begin.
-TEST(PoolLegalization, RandomAverages) {
+// A large window is averaged in smaller ones first. The option --cascaded-pooling says from which
+// size on.
+TEST(PoolLegalization, RandomAveragesKeepTheirNumbers) {
   test::Picker pick;
   for (int i = 0; i < 100; ++i) {
     ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
@@ -44,7 +46,8 @@ TEST(PoolLegalization, RandomAverages) {
   }
 }
 
-TEST(PoolLegalization, RandomReductions) {
+// Minima and sums along any axes, which the result keeps with an extent of 1 or drops.
+TEST(PoolLegalization, RandomReductionsKeepTheirNumbers) {
   test::Picker pick;
   constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Float16,
                                  DataType::Int16Symmetric};

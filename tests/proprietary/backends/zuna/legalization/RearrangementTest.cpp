@@ -9,7 +9,7 @@ using qir::Dimensions;
 using qir::Tensor;
 using test::ZunaGraph;
 
-TEST(RearrangementLegalization, RandomSlicesAndTransposes) {
+TEST(RearrangementLegalization, RandomSlicesAndTransposesKeepTheirNumbers) {
   test::Picker pick;
   for (int i = 0; i < 400; ++i) {
     ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
@@ -31,20 +31,21 @@ TEST(RearrangementLegalization, RandomSlicesAndTransposes) {
       graph.AddOutput(graph.Add<qir::TransposeLayer>(graph.Type(to), {x, graph.MakeInts(order)}));
     }
     SCOPED_TRACE(i);
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(0));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(/*steps=*/0));
   }
 }
 
-// More than a command can count come in several parts.
-TEST(RearrangementLegalization, BlocksOfManyPictures) {
+// A command counts up to 255 images. The 600 images here come in several parts.
+TEST(RearrangementLegalization, BatchToSpaceTakesLargeBatchesInParts) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   Tensor* x = graph.AddInput({600, 1, 2, 3});
   graph.AddOutput(graph.Add<qir::BatchToSpaceLayer>(
       graph.Type({300, 1, 4, 3}), {x, graph.MakeInts({1, 2}), graph.MakePairs({0, 0, 0, 0})}));
-  graph.LegalizeAndCompare(0);
+  graph.LegalizeAndCompare(/*steps=*/0);
 }
 
-// One channel comes in a layout that is for the caller only.
+// The accelerator writes a single channel in a layout that callers read, but none of its own
+// layers.
 TEST(RearrangementLegalization, DepthToSpaceStaysOnlyWhereNoLayerReadsItsSingleChannel) {
   const struct {
     uint32_t channels;

@@ -1,6 +1,6 @@
-// Whatever the checker takes can be rewritten, gives the numbers that it should, and is encoded.
-// Layers of every kind come here with something about them changed, as no table thinks of:
-// QUIREN_RANDOM_LAYERS of each.
+// The support checker promises the compiler that ZUNA runs a layer. Each layer that it accepts must
+// be rewritten to layers that the accelerator has, and keep its numbers. On ZUNA 1.5 to 2.1 there
+// must be commands for them that can be encoded, on ZUNA 3.0 flows.
 
 #include "proprietary/backends/zuna/v1/ci/LowerQirToCommandInfoPass.h"
 #include "proprietary/backends/zuna/v1/encoding/CommandEncoder.h"
@@ -16,15 +16,15 @@ namespace {
 using compiler::TargetId;
 using qir::DataType;
 
-// Whether records can hold the commands of all layers. Some that change the channels have tiles
-// only in pitches that a pass would choose.
+// Returns whether all layers become commands of ZUNA 1.5 to 2.1. Reshapes and DepthToSpace layers
+// may have no tiles here: they can need a layout of their tensors that only a pass chooses.
 bool CanEncode(test::ZunaGraph& graph) {
   ci::CommandInfoList commands(graph.target);
   for (qir::Layer& layer : graph.graph) {
     if (!ci::LowerLayer(layer, commands)) return false;
   }
-  if (const auto* command = test::PlanCommands(commands, graph.options)) {
-    return command->layer->Is<qir::ReshapeLayer, qir::DepthToSpaceLayer>();
+  if (const auto* commandWithoutTiles = test::PlanCommands(commands, graph.options)) {
+    return commandWithoutTiles->layer->Is<qir::ReshapeLayer, qir::DepthToSpaceLayer>();
   }
   PackedFilters filters;
   std::vector<zuna1::CommandRecord> records(commands.size());
@@ -33,7 +33,9 @@ bool CanEncode(test::ZunaGraph& graph) {
 
 class PromiseTest : public testing::TestWithParam<test::ZunaGeneration> {};
 
-TEST_P(PromiseTest, IsKept) {
+// Takes layers of every kind and changes something about each at random. QUIREN_RANDOM_LAYERS says
+// how many there are of a kind.
+TEST_P(PromiseTest, AcceptedLayersRunAndKeepTheirNumbers) {
   const TargetId::Kind target = GetParam().target;
   const char* given = std::getenv("QUIREN_RANDOM_LAYERS");
   const uint32_t seeds = given ? std::atoi(given) : 2;
@@ -57,7 +59,8 @@ TEST_P(PromiseTest, IsKept) {
     if (llvm::any_of(graph.graph, test::IsTooLarge)) continue;
     SCOPED_TRACE(fmt::format("{}: {}\n{}", i, row.name, graph.Print()));
     try {
-      graph.LegalizeAndCompare(16);  // sums of hundreds of halves come here, too
+      // Sums of hundreds of half-precision numbers may be off by so much.
+      graph.LegalizeAndCompare(/*steps=*/16);
     } catch (const std::exception& error) {
       ADD_FAILURE() << error.what();
     }
@@ -69,8 +72,9 @@ TEST_P(PromiseTest, IsKept) {
   EXPECT_GT(taken, changed / 4);
 }
 
-// The engines of 1.5 to 2.1 count no more than 255: what nothing cuts up has to be refused.
-TEST_P(PromiseTest, IsKeptFor256Pictures) {
+// The engines of ZUNA 1.5 to 2.1 count up to 255 images. A layer with 256 must be refused, unless a
+// rewrite splits the batch.
+TEST_P(PromiseTest, AcceptedLayersRunWithABatchOf256) {
   using test::zuna_layers::Make;
   std::vector<test::ZunaLayer> layers(std::begin(test::kLayers), std::end(test::kLayers));
   layers.push_back({"Concat", [](auto& g) {
@@ -93,7 +97,7 @@ TEST_P(PromiseTest, IsKeptFor256Pictures) {
     if (!result) continue;
     graph.AddOutput(result);
     for (qir::Tensor* input : graph.graph.inputs) input->shape[0] = 256;
-    result->shape[0] = 256;  // not all follow from the inputs
+    result->shape[0] = 256;  // the loop below can't derive the shape of every kind
     for (qir::Layer& layer : graph.graph) {
       const auto results = qir::DeriveOutputShapes(layer);
       for (uint32_t i = 0; results && i < results->size(); ++i) {

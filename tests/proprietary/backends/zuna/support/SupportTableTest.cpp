@@ -8,7 +8,7 @@ namespace {
 using compiler::TargetId;
 using qir::DataType;
 
-// Which generation runs which layer, and what is against it on the others.
+// Shows which generation runs which layer, and the reasons why the others don't.
 TEST(ZunaSupportChecker, SupportTable) {
   test::ExpectLayerTable(
       QUIREN_TEST_DATA "/SupportTable.txt",
@@ -20,7 +20,7 @@ TEST(ZunaSupportChecker, SupportTable) {
         graph.AddOutput(result);
         const auto checker = test::CheckZunaSupport(graph);
 
-        // Once each, joined to a line.
+        // A reason can come up several times. The table has it once, and all reasons in one line.
         std::vector<std::string> reasons;
         for (const std::string& message : checker->GetMessages()) {
           std::istringstream lines(message);
@@ -32,13 +32,14 @@ TEST(ZunaSupportChecker, SupportTable) {
         EXPECT_EQ(reasons.empty(), !llvm::is_contained(checker->GetVerdicts(), false));
         if (type == DataType::Int8Asymmetric && target == TargetId::ZUNA_1_5) {
           EXPECT_THAT(reasons[0], testing::StartsWith("cannot support Int8-Asymmetric"));
-          return std::nullopt;  // this generation doesn't have the type
+          return std::nullopt;  // ZUNA 1.5 doesn't have the type: the table leaves it out
         }
         return reasons.empty() ? "runs" : fmt::format("{}", fmt::join(reasons, "; "));
       });
 }
 
-// They know their place in the whole picture, which the older ones can't read.
+// When a network is cut into tiles, a resize computes only a part of its image. An annotation says
+// where that part begins, which generations before ZUNA 3.0 can't follow.
 TEST(ZunaSupportChecker, PartsOfResizesNeedZuna30) {
   for (const TargetId::Kind target : {TargetId::ZUNA_2_1, TargetId::ZUNA_3_0}) {
     test::ZunaGraph graph(DataType::Float16, target);

@@ -6,6 +6,7 @@
 namespace quiren::zuna {
 namespace {
 
+// A 3 x 3 convolution of 64 channels, whose tiles stay in the buffer.
 CBCtx MakeConvolution() {
   return {.convClass = ConvClass::Conv2D,
           .activationWorkMode = 2,
@@ -19,9 +20,9 @@ CBCtx MakeConvolution() {
           .weightOutputs = 64};
 }
 
-TEST(ConvolutionBuffer, PlacesAConvolution) {
+TEST(ConvolutionBuffer, PlacesActivationsAndWeightsInBanksOfTheirOwn) {
   CBCtx context = MakeConvolution();
-  // A wider block needs no more than the others do.
+  // One wider block among the eight needs no more room than the others do.
   for (const CBCtx::BlockShape block : {CBCtx::BlockShape{8, 4, 16}, {32, 16, 1}}) {
     context.blocks[3] = block;
     const auto pages = AllocateCB(context);
@@ -34,18 +35,20 @@ TEST(ConvolutionBuffer, PlacesAConvolution) {
   }
 }
 
-// A tile of 8 pages and a filter of 9.
-TEST(ConvolutionBuffer, KeepsRoomForTheNextTile) {
+// A tile of the input takes 8 pages here, its filter 9. Depending on the modes, the next tile, the
+// next image or the next filter is loaded beside the current one.
+TEST(ConvolutionBuffer, KeepsRoomForWhatIsLoadedNext) {
   const struct {
     const char* name;
     uint8_t activationWorkMode, weightWorkMode;
     uint32_t batch;
-    uint32_t activations, nextActivations, weights, nextWeights;  // in pages
+    // In pages: the room for all, and the distance from the first to the next one.
+    uint32_t activations, nextActivations, weights, nextWeights;
   } cases[] = {
-      {"all stays", 2, 2, 1, 8, 0, 9, 0},
-      {"tiles take turns", 1, 1, 1, 16, 8, 18, 9},
-      {"pictures take turns", 2, 2, 2, 16, 8, 9, 0},
-      {"the filters of all tiles stay", 2, 3, 1, 8, 0, 27, 0},
+      {"tile and filter stay", 2, 2, 1, 8, 0, 9, 0},
+      {"tiles and filters take turns", 1, 1, 1, 16, 8, 18, 9},
+      {"two images take turns", 2, 2, 2, 16, 8, 9, 0},
+      {"the filters of all three tiles stay", 2, 3, 1, 8, 0, 27, 0},
   };
   for (const auto& c : cases) {
     CBCtx context = MakeConvolution();
@@ -81,12 +84,13 @@ TEST(ConvolutionBuffer, TwoCommandsLieSideBySide) {
   EXPECT_EQ(pages->totalActivationBytes, 2 * 16 * kCBPageSize);
 }
 
-// Rows and columns are packed in steps of the stride, channels in pairs.
-TEST(ConvolutionBuffer, SizesByKindOfConvolution) {
+// The buffer has rows of 256 bytes. Rows and columns of an image are packed in steps of the stride,
+// channels in pairs.
+TEST(ConvolutionBuffer, SizesDependOnTheKindOfConvolution) {
   const struct {
     const char* name;
     CBCtx context;
-    uint64_t activations, weights;
+    uint64_t activations, weights;  // in bytes
   } cases[] = {
       {"wide depthwise blocks",
        {.convClass = ConvClass::Depthwise,
@@ -102,7 +106,7 @@ TEST(ConvolutionBuffer, SizesByKindOfConvolution) {
         .blocks = {{{8, 1, 16}}}},
        256 * 2 * 2 * 9 * 2,
        256 * 3},
-      {"several outputs a channel",
+      {"depthwise with several outputs for each channel",
        {.convClass = ConvClass::DepthMultiplied,
         .filterWidth = 3,
         .filterHeight = 3,
@@ -124,7 +128,8 @@ TEST(ConvolutionBuffer, SizesByKindOfConvolution) {
   }
 }
 
-TEST(ConvolutionBuffer, FullyConnectedWeightsTakeWhatIsLeft) {
+// The weights of a fully connected layer stream through all banks that the activations leave free.
+TEST(ConvolutionBuffer, FullyConnectedWeightsTakeTheRestOfTheBuffer) {
   CBCtx context{.convClass = ConvClass::FullyConnected,
                 .activationWorkMode = 2,
                 .weightWorkMode = 2,
@@ -134,19 +139,20 @@ TEST(ConvolutionBuffer, FullyConnectedWeightsTakeWhatIsLeft) {
   ASSERT_TRUE(pages);
   EXPECT_EQ(pages->totalActivationBytes, 33 * 4096);
   EXPECT_EQ(pages->weightBytes[0], 327680);
-  context.tileChannels = 49664;
+  context.tileChannels = 49664;  // leaves no bank
   EXPECT_FALSE(AllocateCB(context));
 }
 
-// The general allocator, with the banks of the activations closed to the weights, finds the same
-// pages.
-TEST(ConvolutionBuffer, AgreesWithTheGeneralAllocator) {
+// AllocateCB has a simple allocator of its own. It must find the same pages as BankedPageAllocator,
+// in which the weights may not use a bank that holds activations.
+TEST(ConvolutionBuffer, AgreesWithBankedPageAllocator) {
   CBCtx context = MakeConvolution();
   context.filterWidth = context.filterHeight = context.tileWidth = context.tileHeight = 1;
   context.weightOutputs = 16;
-  constexpr uint32_t kBanks[] = {16, 32, 16, 32, 32};
+  constexpr uint32_t kBanks[] = {16, 32, 16, 32, 32};  // pages of each
   for (uint32_t activations = 0; activations <= 128; ++activations) {
     for (uint32_t weights = 0; weights <= 128; ++weights) {
+      // So many channels take `activations` and `weights` pages.
       context.tileChannels = 64 * activations;
       context.weightInputs = 256 * weights;
       util::BankedPageAllocator pool(kCBPageSize, kBanks);

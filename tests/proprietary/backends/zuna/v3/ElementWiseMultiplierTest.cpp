@@ -9,8 +9,10 @@ namespace {
 
 using qir::DataType;
 
-TEST(ElementWiseMultiplier, ByType) {
-  constexpr int32_t kHalf = 1 << 30;
+// A factor becomes `multiplier * 2^-shift`. The smallest shift depends on the type, and on whether
+// the engine multiplies two operands. {} stands for a factor or a type that the engine can't take.
+TEST(ElementWiseMultiplier, FactorsAreQuantizedForTheirType) {
+  constexpr int32_t kHalf = 1 << 30;  // 0.5 as a multiplier with 31 fractional bits
   const struct {
     DataType type;
     bool isProduct;
@@ -20,12 +22,12 @@ TEST(ElementWiseMultiplier, ByType) {
       {DataType::Int8Asymmetric, true, 0.5f, {INT32_MAX, 32}},
       {DataType::Int8Asymmetric, false, 0.5f, {kHalf, 31}},
       {DataType::Int16Symmetric, true, 0.5f, {kHalf, 31}},
-      {DataType::UInt8Asymmetric, true, 1.000001f, {INT32_MAX, 31}},
-      {DataType::UInt8Asymmetric, true, 1.00001f, {}},  // too large
+      {DataType::UInt8Asymmetric, true, 1.000001f, {INT32_MAX, 31}},  // counts as 1
+      {DataType::UInt8Asymmetric, true, 1.00001f, {}},                // too large
       {DataType::UInt8Asymmetric, false, 0x1p19f, {kHalf, 11}},
-      {DataType::Int32, false, 0x1p19f, {}},
+      {DataType::Int32, false, 0x1p19f, {}},  // too large
       {DataType::Float16, true, 0x1p19f, {kHalf, 11}},
-      {DataType::Int64, false, 0.5f, {}},
+      {DataType::Int64, false, 0.5f, {}},  // no type of the engine's
   };
   for (const auto& c : cases) {
     EXPECT_EQ(GetElwMultiplierAndShifts(c.type, c.factor, c.isProduct), c.expected)
@@ -33,8 +35,9 @@ TEST(ElementWiseMultiplier, ByType) {
   }
 }
 
-// The command has five bits for the shift.
-TEST(ElementWiseMultiplier, Products) {
+// An 8-bit product can be scaled by factors from 2^-32 to 1: the command has five bits for the
+// shift. Here the factor is the scale of `second`, since the other scales are 1.
+TEST(ElementWiseMultiplier, KnowsWhichProductsCanBeScaled) {
   const struct {
     DataType type;
     float scale;

@@ -7,7 +7,7 @@ namespace {
 
 using qir::DataType;
 
-TEST(LayerChecks, DataClasses) {
+TEST(LayerChecks, TypesBelongToDataClasses) {
   const struct {
     DataType type;
     std::optional<DataClass> expected;
@@ -22,29 +22,35 @@ TEST(LayerChecks, DataClasses) {
   };
   for (const auto& c : cases) EXPECT_EQ(GetDataClass(c.type), c.expected) << c.type;
 
+  // A hybrid convolution computes in half precision with a symmetric 8-bit filter.
   EXPECT_TRUE(IsHybridFloatConv(DataType::Float32, DataType::Int8Symmetric));
   EXPECT_FALSE(IsHybridFloatConv(DataType::Float32, DataType::Int8Asymmetric));
   EXPECT_FALSE(IsHybridFloatConv(DataType::Int64, DataType::Int8Symmetric));
 }
 
-TEST(LayerChecks, PoolWindows) {
+// Along each axis a window has at most 8 pixels, and its stride is neither 0 nor larger than the
+// window.
+TEST(LayerChecks, KnowsWhichWindowsAPoolCanMove) {
   EXPECT_FALSE(IsPoolWindowUnsupported({3, 8}, {3, 1}));
   EXPECT_TRUE(IsPoolWindowUnsupported({9, 3}, {1, 1}));
   EXPECT_TRUE(IsPoolWindowUnsupported({3, 3}, {1, 4}));
   EXPECT_TRUE(IsPoolWindowUnsupported({0, 3}, {0, 1}));
 }
 
-TEST(LayerChecks, FixedPoint) {
+// The value times 2^23, rounded away from 0, as two's complement: the low 32 bits and five more.
+TEST(LayerChecks, FactorsOfPoolsBecomeFixedPointNumbers) {
   EXPECT_EQ(EncodePoolRecip(1.0 / 9), (FixedPoint23{0x000E38E4, 0}));
   EXPECT_EQ(EncodePoolRecip(-0.25), (FixedPoint23{0xFFE00000, 0x1F}));
   EXPECT_EQ(EncodePoolRecip(-0x1p-30), (FixedPoint23{0xFFFFFFFF, 0x1F}));
   EXPECT_EQ(EncodePoolRecip(513), (FixedPoint23{0x00800000, 1}));
 }
 
-TEST(LayerChecks, Broadcasts) {
+// The engine can repeat the second operand's only channel or only batch element, where rows and
+// columns are those of the first operand.
+TEST(LayerChecks, KnowsWhatTheEngineCanRepeat) {
   const struct {
     qir::Dimensions first, second;
-    bool ofChannels, ofBatch;
+    bool repeatsChannel, repeatsBatch;
   } cases[] = {
       {{1, 4, 4, 8}, {1, 4, 4, 1}, true, false},
       {{1, 4, 4, 1}, {1, 4, 4, 8}, false, false},
@@ -54,8 +60,8 @@ TEST(LayerChecks, Broadcasts) {
       {{qir::kDynamic, 4, 4, 8}, {1, 4, 4, 1}, false, false},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(IsChannelBroadcast(c.first, c.second), c.ofChannels) << c.first << c.second;
-    EXPECT_EQ(IsBatchBroadcast(c.first, c.second), c.ofBatch) << c.first << c.second;
+    EXPECT_EQ(IsChannelBroadcast(c.first, c.second), c.repeatsChannel) << c.first << c.second;
+    EXPECT_EQ(IsBatchBroadcast(c.first, c.second), c.repeatsBatch) << c.first << c.second;
   }
 }
 

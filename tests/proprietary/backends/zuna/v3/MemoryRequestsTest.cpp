@@ -15,44 +15,48 @@ namespace {
 
 using testing::ElementsAre;
 
+constexpr uint32_t kUnitBytes = 256;
+
+// Returns free regions that follow each other. `sizes` counts units.
 std::vector<MemoryRegion> MakeRegions(std::initializer_list<uint32_t> sizes) {
   std::vector<MemoryRegion> regions;
   uint32_t begin = 0;
   for (uint32_t size : sizes) {
-    regions.push_back({size, 256, {begin, begin + size}, std::nullopt});
+    regions.push_back({size, kUnitBytes, {begin, begin + size}, std::nullopt});
     begin += size;
   }
   return regions;
 }
 
 MemoryRequest Request(uint32_t units, std::optional<uint8_t> group = std::nullopt) {
-  return {.size = units * 256, .alignment = 256, .group = group};
+  return {.size = units * kUnitBytes, .alignment = kUnitBytes, .group = group};
 }
 
-TEST(MemoryRequests, GroupsKeepTheirRegions) {
+TEST(MemoryRequests, EachGroupGetsRegionsOfItsOwn) {
   const auto regions = MakeRegions({4, 8, 4, 8, 8});
-  // The smallest region that holds the group, and the last one of equal ones.
+  // A group gets the smallest region that holds all of it, and the last one if several are equal.
   EXPECT_THAT(*AllocateRequests(regions, {Request(3, 0), Request(3, 1), Request(2, 1)}),
               ElementsAre(UnitRange{12, 15}, UnitRange{24, 27}, UnitRange{27, 29}));
-  // One region rather than two that would be full.
+  // One region with room to spare is better than two that would be filled exactly.
   EXPECT_THAT(*AllocateRequests(MakeRegions({8, 3, 4}), {Request(7)}),
               ElementsAre(UnitRange{0, 7}));
-  // A run goes on into the next region.
+  // A request can span neighbouring regions.
   EXPECT_THAT(*AllocateRequests(regions, {Request(20, 0), Request(12, 1)}),
               ElementsAre(UnitRange{12, 32}, UnitRange{0, 12}));
-  // There is room, but in regions of the other group.
+  // The third request would fit, but only into regions that the two groups use.
   EXPECT_FALSE(AllocateRequests(regions, {Request(17, 0), Request(9, 1), Request(2)}));
   EXPECT_TRUE(AllocateRequests(regions, {Request(17), Request(9), Request(2)}));
   EXPECT_FALSE(AllocateRequests({}, {Request(1)}));
 }
 
-TEST(MemoryRequests, SizesAreWholeUnits) {
+TEST(MemoryRequests, SizesAreRoundedUpToUnits) {
   const auto places =
       AllocateRequests(MakeRegions({3}), {{.size = 300, .alignment = 1}, Request(1)});
   EXPECT_THAT(*places, ElementsAre(UnitRange{0, 2}, UnitRange{2, 3}));
 }
 
-TEST(MemoryRequests, NeverShareARegionAcrossGroups) {
+// Random requests get places of their size that don't overlap, and no region holds two groups.
+TEST(MemoryRequests, GroupsNeverShareARegion) {
   std::mt19937 random(1);
   const auto pick = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
   const auto regions = MakeRegions({4, 8, 4, 8, 8});
@@ -66,9 +70,9 @@ TEST(MemoryRequests, NeverShareARegionAcrossGroups) {
     const auto places = AllocateRequests(regions, requests);
     if (!places) continue;
     ++placed;
-    std::vector<const MemoryRequest*> users(32);
+    std::vector<const MemoryRequest*> users(regions.back().free.end);  // of each unit
     for (size_t i = 0; i < requests.size(); ++i) {
-      ASSERT_EQ((*places)[i].size() * 256, requests[i].size);
+      ASSERT_EQ((*places)[i].size() * kUnitBytes, requests[i].size);
       for (uint32_t unit = (*places)[i].begin; unit < (*places)[i].end; ++unit) {
         ASSERT_EQ(users.at(unit), nullptr);
         users[unit] = &requests[i];

@@ -9,7 +9,10 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// A convolution writes what a pool and the element-wise engine read.
+constexpr uint8_t kPoolBlock8Bit = 26, kPoolBlock16Bit = 30;
+
+// Returns a valid description: a convolution writes a region of the share buffer, which a pool and
+// the element-wise engine read.
 SBCtx MakeContext() {
   SBCtx context;
   context.producer = kConv;
@@ -17,12 +20,13 @@ SBCtx MakeContext() {
   context.consumers = kPool | kEwe;
   context.consumerData = {PoolData{.filterHeight = 2}, EweData{}};
   context.tile = {.w = 8, .h = 4, .c = 16};
-  context.block = 26;
+  context.block = kPoolBlock8Bit;
   return context;
 }
 
-TEST(SBCtx, ContradictionsAreFound) {
-  EXPECT_TRUE(IsValidSBCtx(MakeContext(), true));
+// Each case changes the valid description. `warning` is what the log says, if anything.
+TEST(SBCtx, FindsDescriptionsThatContradictThemselves) {
+  EXPECT_TRUE(IsValidSBCtx(MakeContext(), /*isComplete=*/true));
   static const SBCtx readByEwe = MakeContext();
   static const SBCtx readByPool = [] {
     SBCtx context = MakeContext();
@@ -38,13 +42,17 @@ TEST(SBCtx, ContradictionsAreFound) {
   } cases[] = {
       {"no tile", [](SBCtx& c) { c.tile.h = 0; }},
       {"no block", [](SBCtx& c) { c.block = 0; }},
-      {"wide data", [](SBCtx& c) { c.is16Bit = true; }, "16Bit data cannot use 8Bit pool block."},
-      {"wide block", [](SBCtx& c) { c.block = 30; }, "8Bit data cannot use 16Bit pool block."},
-      {"both wide", [](SBCtx& c) { c.is16Bit = c.isX2Mode = true, c.block = 30; }, "", true},
-      {"narrow X2", [](SBCtx& c) { c.isX2Mode = true; }, "X2 mode only for 16-bit"},
-      {"stride", [](SBCtx& c) { c.producerData = ConvData{.strideY = 5}; }},
-      {"large stride", [](SBCtx& c) { c.producerData = ConvData{.strideX = 8}; }, "", true},
-      {"no filter", [](SBCtx& c) { c.consumerData[0] = PoolData{}; }},
+      {"16-bit data in an 8-bit block", [](SBCtx& c) { c.is16Bit = true; },
+       "16Bit data cannot use 8Bit pool block."},
+      {"8-bit data in a 16-bit block", [](SBCtx& c) { c.block = kPoolBlock16Bit; },
+       "8Bit data cannot use 16Bit pool block."},
+      {"16-bit data in a 16-bit block",
+       [](SBCtx& c) { c.is16Bit = c.isX2Mode = true, c.block = kPoolBlock16Bit; }, "", true},
+      {"X2 mode with 8-bit data", [](SBCtx& c) { c.isX2Mode = true; }, "X2 mode only for 16-bit"},
+      {"vertical stride of 5", [](SBCtx& c) { c.producerData = ConvData{.strideY = 5}; }},
+      {"horizontal stride of 8", [](SBCtx& c) { c.producerData = ConvData{.strideX = 8}; }, "",
+       true},
+      {"pool without a window", [](SBCtx& c) { c.consumerData[0] = PoolData{}; }},
       {"two pools", [](SBCtx& c) { c.consumerData[1] = c.consumerData[0]; }},
       {"no data of a consumer", [](SBCtx& c) { c.consumers |= kSte; }},
       {"data without a consumer", [](SBCtx& c) { c.consumers = kPool; }},
@@ -83,14 +91,14 @@ TEST(SBCtx, ContradictionsAreFound) {
     SBCtx context = MakeContext();
     c.change(context);
     host::TakeLogTexts();
-    EXPECT_EQ(IsValidSBCtx(context, true), c.isValid) << c.name;
+    EXPECT_EQ(IsValidSBCtx(context, /*isComplete=*/true), c.isValid) << c.name;
     const auto texts = host::TakeLogTexts();
     const std::string text = texts.empty() ? "" : texts[0];
     EXPECT_EQ(text, *c.warning ? std::string("WARNING: ") + c.warning : "") << c.name;
   }
 }
 
-TEST(SBCtx, Prints) {
+TEST(SBCtx, PrintsTheDataOfEachEngine) {
   const std::pair<EngineData, const char*> cases[] = {
       {{}, "[[No data]]"},
       {AencData{2}, "[[AencData: DramBlkMode:2]]"},

@@ -18,6 +18,7 @@ using Kind = TileComputationKind;
 
 TileSize Square(uint32_t size, uint32_t channels) { return {size, size, channels}; }
 
+// Returns a layer that makes `output` rows and columns of 16 channels.
 TileCtx MakeContext(Kind kind, uint32_t kernel, uint32_t stride, uint32_t padding,
                     uint32_t output = 16) {
   return {.kind = kind,
@@ -27,12 +28,14 @@ TileCtx MakeContext(Kind kind, uint32_t kernel, uint32_t stride, uint32_t paddin
           .output = Square(output, 16)};
 }
 
+// Returns the tiles of a layer whose output has tiles of these sizes, and which reads 8 channels at
+// a time. Returns std::nullopt if the layer can't be cut like that.
 std::optional<TileCfg> Derive(const TileCtx& context, const TileSize& first, const TileSize& next,
                               const RBHistoryType& history = {}) {
-  return DeriveTileCfg(context, first, next, 8, 8, history);
+  return DeriveTileCfg(context, first, next, /*firstChannels=*/8, /*nextChannels=*/8, history);
 }
 
-TEST(TileCfg, TilesByKind) {
+TEST(TileCfg, EachKindOfLayerKnowsWhatItsTilesRead) {
   TileCtx dilated = MakeContext(Kind::DilatedConv, 3, 1, 1);
   dilated.dilation = {2, 2};
   TileCtx resize = MakeContext(Kind::Resize, 1, 1, 0);
@@ -40,11 +43,11 @@ TEST(TileCfg, TilesByKind) {
   resize.input = Square(8, 16);
   TileCtx exactResize = resize;
   exactResize.readsExactly = true;
-  const TileSeries refused = {};
+  const TileSeries refused = {};  // the output can't be cut like that
   const struct {
     const char* name;
     TileCtx context;
-    TileSize first, next;
+    TileSize first, next;  // tiles of the output
     TileSeries input;
   } cases[] = {
       {"convolution",
@@ -57,13 +60,14 @@ TEST(TileCfg, TilesByKind) {
        Square(4, 8),
        Square(4, 8),
        {Square(8, 8), Square(8, 8), Square(8, 8), Square(8, 8)}},
-      {"dilated",
+      {"dilated convolution",
        dilated,
        Square(4, 16),
        Square(4, 16),
        {Square(8, 8), Square(8, 8), Square(3, 8), Square(4, 0)}},
-      {"between two phases", dilated, Square(5, 16), Square(4, 16), refused},
-      {"one tile",
+      {"dilated convolution whose second tile begins at no multiple of the dilation", dilated,
+       Square(5, 16), Square(4, 16), refused},
+      {"dilated convolution in one tile",
        dilated,
        Square(15, 16),
        Square(0, 16),
@@ -78,21 +82,21 @@ TEST(TileCfg, TilesByKind) {
        Square(4, 16),
        Square(4, 0),
        {Square(3, 8), Square(3, 8), Square(2, 8), Square(2, 0)}},
-      {"one tile, smaller than the padding",
+      {"transposed convolution in one tile that is smaller than the padding",
        MakeContext(Kind::TransposedConv, 3, 1, 2, 1),
        Square(1, 16),
        {},
        {Square(3, 8), {0, 0, 8}, {0, 0, 8}, {}}},
-      {"between two strides", MakeContext(Kind::TransposedConv, 2, 2, 0), Square(5, 16),
-       Square(4, 0), refused},
+      {"transposed convolution in tiles of 5 rows for a stride of 2",
+       MakeContext(Kind::TransposedConv, 2, 2, 0), Square(5, 16), Square(4, 0), refused},
       {"transposed convolution in tiles of channels", MakeContext(Kind::TransposedConv, 2, 2, 0),
        Square(4, 8), Square(4, 8), refused},
-      {"columns and channels change places",
+      {"transpose of columns and channels",
        MakeContext(Kind::Transpose, 1, 1, 0),
        {16, 4, 8},
        {16, 4, 8},
        {{8, 4, 16}, {8, 4, 16}, {8, 4, 16}, {8, 4, 16}}},
-      {"half a unit of channels",
+      {"transpose that reads 8 bytes of channels, half a unit",
        MakeContext(Kind::Transpose, 1, 1, 0),
        {8, 4, 8},
        {8, 4, 4},
@@ -107,12 +111,16 @@ TEST(TileCfg, TilesByKind) {
        Square(4, 16),
        Square(4, 16),
        {Square(3, 8), Square(3, 8), Square(2, 8), Square(2, 16)}},
-      {"larger than the output", MakeContext(Kind::Conv, 3, 2, 1), Square(17, 16), {}, refused},
-      {"nothing but padding", MakeContext(Kind::Conv, 2, 1, 2), Square(1, 16), Square(4, 16),
+      {"tile larger than the output",
+       MakeContext(Kind::Conv, 3, 2, 1),
+       Square(17, 16),
+       {},
        refused},
-      {"nothing but padding at the end", MakeContext(Kind::Conv, 2, 1, 2), Square(15, 16),
+      {"first tile that reads only padding", MakeContext(Kind::Conv, 2, 1, 2), Square(1, 16),
+       Square(4, 16), refused},
+      {"last tile that reads only padding", MakeContext(Kind::Conv, 2, 1, 2), Square(15, 16),
        Square(1, 16), refused},
-      {"no kind", {}, Square(4, 16), Square(4, 16), refused},
+      {"unset kind", {}, Square(4, 16), Square(4, 16), refused},
   };
   for (const auto& c : cases) {
     const auto cfg = Derive(c.context, c.first, c.next);
@@ -120,15 +128,17 @@ TEST(TileCfg, TilesByKind) {
   }
 }
 
-// Along one axis: the tiles make all of the output, and each has what its windows cover.
-TEST(TileCfg, TilesHaveWhatTheirWindowsCover) {
+// Tries all combinations of small kernels, strides, paddings and tiles, and looks at the rows: the
+// tiles make the whole output without gaps, and each reads just the rows that its windows cover.
+TEST(TileCfg, TilesOfConvolutionsReadWhatTheirWindowsCover) {
   constexpr uint32_t kOutput = 23;
   uint32_t accepted = 0;
-  for (uint32_t code = 0; code < 4 * 3 * 3 * 8 * 8 * 2; ++code) {
-    uint32_t rest = code;
+  for (uint32_t combination = 0; combination < 4 * 3 * 3 * 8 * 8 * 2; ++combination) {
+    uint32_t rest = combination;
     const auto pick = [&](uint32_t count) { return std::exchange(rest, rest / count) % count; };
     const uint32_t kernel = 1 + pick(4), stride = 1 + pick(3), padding = pick(3);
     const uint32_t first = 1 + pick(8), next = 1 + pick(8);
+    // Rows that a tile takes over from the one before it instead of loading them again.
     const uint32_t history = pick(2) ? kernel - std::min(kernel, stride) : 0;
     if (stride * first < padding) continue;
     const auto cfg =
@@ -156,7 +166,8 @@ TEST(TileCfg, TilesHaveWhatTheirWindowsCover) {
   EXPECT_GT(accepted, 1000);
 }
 
-TEST(TileCfg, DeepTilesOfConvolutionsHaveWholeBlocks) {
+// A convolution makes whole blocks of 16 channels, so its tiles of 20 become tiles of 32.
+TEST(TileCfg, TilesOfConvolutionsHaveWholeBlocksOfChannels) {
   for (const auto& [kind, channels] : {std::pair(Kind::Conv3D, 32), {Kind::ElementWise, 20}}) {
     TileCtx context = MakeContext(kind, 1, 1, 0);
     context.output.c = 40;
@@ -167,7 +178,8 @@ TEST(TileCfg, DeepTilesOfConvolutionsHaveWholeBlocks) {
   }
 }
 
-// Two convolutions by 3 x 3 with a border of 1. The first one makes what the second one reads.
+// The layers are two 3 x 3 convolutions with a padding of 1. The tiles that the second one reads
+// decide which tiles the first one makes.
 TEST(TileCfg, ProducersMakeWhatConsumersRead) {
   TileCtx context = MakeContext(Kind::Conv, 3, 1, 1);
   context.outputPadding = {1, 1, 1, 1};
@@ -177,7 +189,7 @@ TEST(TileCfg, ProducersMakeWhatConsumersRead) {
   EXPECT_EQ(output, (TileSeries{Square(10, 8), Square(8, 8), Square(8, 8), Square(0, 0)}));
   const TileSeries input = RunTileCfgDerivation(context, output, 8, 0, {});
   EXPECT_EQ(MakeTileCfg(input, output, context.output, consumer->mode).counts.h, 2);
-  // More than these two make: there is no step to a third one.
+  // Two tiles don't make 40 rows. All later ones count as one, since their step is 0.
   EXPECT_EQ(MakeTileCfg(input, output, Square(40, 16), consumer->mode).counts.h, 3);
 
   context.kind = Kind::WholePool;

@@ -7,10 +7,11 @@
 namespace quiren::zuna {
 namespace {
 
-TEST(ByteCount, FindsLowerBytesWhereverTheyLie) {
+TEST(ByteCount, CountsTheMostFrequentLowerByte) {
   const uint16_t units[] = {0x107, 0, 0x207, 7, 0, 0xFF07, 0, 0, 0, 0x700, 0x307};
-  EXPECT_EQ(CountMostFrequentLowByte(units, std::size(units)), 6u);     // 0
-  EXPECT_EQ(CountMostFrequentLowByte(units, std::size(units), 4), 5u);  // 7
+  // 0 is there six times, 7 five times.
+  EXPECT_EQ(CountMostFrequentLowByte(units, std::size(units)), 6u);
+  EXPECT_EQ(CountMostFrequentLowByte(units, std::size(units), /*ignoredZeros=*/4), 5u);
 }
 
 }  // namespace

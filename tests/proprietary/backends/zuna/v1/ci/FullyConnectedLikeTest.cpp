@@ -8,7 +8,9 @@ namespace {
 
 using compiler::TargetId;
 
-TEST(FullyConnectedLikeTest, OldGenerationsRegroupNoFewChannels) {
+// A fully connected layer takes all pixels of an image for one. Before ZUNA 2.0 that needs more
+// than 4 channels, unless the input has one pixel already.
+TEST(FullyConnectedLikeTest, GenerationsBeforeZuna20CantJoinPixelsOfFewChannels) {
   qir::Context context;
   qir::GraphBuilder builder(*context.GetModule().AddGraph());
   const struct {

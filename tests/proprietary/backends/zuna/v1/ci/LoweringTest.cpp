@@ -11,9 +11,11 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// Which commands the layers of ZUNA 1.5 to 2.1 become. CommandText.h says how to read them.
 class LoweringTest : public test::GraphTest {
  protected:
-  // The commands of a layer, by the text that LayerText.h reads.
+  // Returns the commands of a layer, which is written as LayerText.h reads it. `configure` can set
+  // its parameters.
   template <typename T, typename F = void (*)(T&)>
   std::string Lower(
       const std::string& text, F configure = [](T&) {}) {
@@ -48,7 +50,7 @@ Conv2DLayer 1x2x2x4 weight -> 1x2x2x8
   EXPECT_EQ(Lower<qir::FullyConnectedLayer>("i8s[2,2,3] i8s[1,6]{1,2,3,4,5,6} _ -> i8s[2,1]"), R"(
 FullyConnectedLayer 2x1x1x6 -> 2x1x1x1
 )");
-  // More rows than a command can have.
+  // 70,000 rows are more than a command can have: they become 0, for which there are no tiles.
   EXPECT_EQ(
       Lower<qir::ElementWiseAddLayer>("f16[1,70000,2,1] f16[1,70000,2,1] -> f16[1,70000,2,1]"),
       R"(
@@ -56,7 +58,7 @@ ElementWiseAddLayer 1x0x2x1 second -> 1x0x2x1
 )");
 }
 
-TEST_F(LoweringTest, LayersThatMoveDataAreCommandsForEachPart) {
+TEST_F(LoweringTest, LayersThatMoveDataHaveACommandForEachPart) {
   EXPECT_EQ(Lower<qir::ConcatLayer>("f16[1,4,4,8] f16[1,4,4,16] f16[1,4,4,8] -> f16[1,4,4,32]",
                                     [](auto& concat) { concat.axis = 3; }),
             R"(
@@ -99,7 +101,8 @@ SpaceToBatchLayer 1x2x6x8 from 0,1,0,0 step 2,1,1 -> 3x2x2x8 from 3,0,0,0
 )");
 }
 
-TEST_F(LoweringTest, TransposesComeInBatchesThatACommandCanCount) {
+// That is up to 255 images.
+TEST_F(LoweringTest, TransposesHaveACommandForEachBatchThatItCanCount) {
   EXPECT_EQ(Lower<qir::TransposeLayer>("f16[600,2,3,4] i32{0,2,1,3} -> f16[600,3,2,4]"), R"(
 TransposeLayer 255x2x3x4 transposed -> 255x3x2x4
 TransposeLayer 255x2x3x4 from 255,0,0,0 transposed -> 255x3x2x4 from 255,0,0,0
@@ -113,7 +116,8 @@ TransposeLayer 1x2x3x4 -> 1x4x2x3 transposed
 )");
 }
 
-TEST_F(LoweringTest, ReshapesFoldBatchesThatChange) {
+// A command can't change the number of images. Where the reshape does, all images together are one.
+TEST_F(LoweringTest, ReshapesTakeAllImagesAsOneWhenTheBatchChanges) {
   EXPECT_EQ(Lower<qir::ReshapeLayer>("f16[1,4,4,8] -> f16[1,8,2,8]"), R"(
 ReshapeLayer 1x4x4x8 -> 1x4x4x8 as 1x8x2x8
 )");
@@ -128,7 +132,8 @@ ReshapeLayer 1x4x4x8 -> 1x4x4x8 as 1x1x1x128
 )");
 }
 
-TEST_F(LoweringTest, EachBoxIsACommandThatBeginsThere) {
+// Its input begins where the box does.
+TEST_F(LoweringTest, CropsHaveACommandForEachBox) {
   qir::Tensor* images = AddInput({2, 9, 17, 4});
   const float boxes[] = {0, 0, 1, 1, 0.26f, 0.5f, 0.8f, 1};
   qir::Tensor* crops = Add<qir::CropAndResizeLayer>(
@@ -141,7 +146,8 @@ CropAndResizeLayer 1x9x17x4 from 0,2,8,0 -> 1x3x3x4 from 1,0,0,0 box 1
 )");
 }
 
-TEST_F(LoweringTest, ACompositeReadsWhatItsMembersDo) {
+// The layers of a composite run in one command.
+TEST_F(LoweringTest, ACompositeReadsTheOperandsOfAllItsMembers) {
   const qir::Shape shape(qir::DataType::Float16, {1, 4, 4, 16});
   qir::Tensor *x = AddInput(shape), *y = AddInput(shape);
   qir::Tensor* weights = AddInput({qir::DataType::Float16, {16, 1, 1, 16}});
@@ -149,7 +155,7 @@ TEST_F(LoweringTest, ACompositeReadsWhatItsMembersDo) {
                                                  NNPadding{}, NNSize{1, 1});
   qir::Tensor* sum = Add<qir::ElementWiseAddLayer>({convolved, y});
   auto* composite = builder.Insert(context.CreateLayer<qir::CompositeLayer>({}, {}));
-  SpliceLayers(*composite, *convolved->GetProducer(), 2);
+  SpliceLayers(*composite, *convolved->GetProducer(), /*count=*/2);
   ASSERT_TRUE(LowerLayer(*composite, commands));
   const CommandInfo& command = *commands.begin();
   EXPECT_EQ(command.input().tensor, x);
@@ -159,7 +165,7 @@ TEST_F(LoweringTest, ACompositeReadsWhatItsMembersDo) {
   EXPECT_THAT(commands.WeightUsersOf(*weights), ElementsAre(&command));
 }
 
-TEST_F(LoweringTest, TheListKnowsWhoReadsAndWrites) {
+TEST_F(LoweringTest, TheListFindsTheReadersAndWritersOfATensor) {
   qir::Tensor *x = AddInput({1, 4, 4, 16}), *y = Add<qir::ReLULayer>({x});
   qir::Tensor* z = Add<qir::ElementWiseMulLayer>({y, y});
   AddOutput(z);
@@ -171,7 +177,7 @@ TEST_F(LoweringTest, TheListKnowsWhoReadsAndWrites) {
   EXPECT_THAT(list.ReadersOf(*y), ElementsAre(&second));
   EXPECT_THAT(list.WritersOf(*y), ElementsAre(&first));
 
-  // The first command writes for the second, which goes.
+  // The first command writes the result of the second one, which is erased.
   first.output().tensor = z;
   list.AddWriter(first);
   EXPECT_TRUE(list.Erase(second) == list.end());
@@ -182,7 +188,8 @@ TEST_F(LoweringTest, TheListKnowsWhoReadsAndWrites) {
   EXPECT_TRUE(list.empty());
 }
 
-TEST_F(LoweringTest, LayersWithoutACommandEndTheCompilationAlone) {
+// They end the compilation, but not the process.
+TEST_F(LoweringTest, LayersWithoutACommandAreRefused) {
   EXPECT_EQ(Lower<qir::TransposeLayer>("f16[2,3,1,1] i32{1,0,2,3} -> f16[3,2,1,1]"), "none");
   EXPECT_EQ(Lower<qir::TransposeLayer>("f16[2,3,1,1] i32[4] -> f16[2,3,1,1]"), "none");
   EXPECT_EQ(Lower<qir::ConcatLayer>("f16[1,1,1,1,2] f16[1,1,1,1,2] -> f16[1,1,1,1,4]",

@@ -16,9 +16,21 @@ using tile::CommandRole;
 using tile::ShrBufConfig;
 using tile::TileEncodeConfig;
 
-constexpr Block kWhole{Block::W8H4C16, 8, 4, 16};
-constexpr Block kWide{Block::W16H8C4, 16, 8, 4};
+constexpr Block kDeepBlock{Block::W8H4C16, 8, 4, 16};
+constexpr Block kWideBlock{Block::W16H8C4, 16, 8, 4};
 
+// Returns the banks of the share buffer that each engine of a command reads and writes, in this
+// order:
+//
+//   next         the loader that fills the convolution buffer for the next command
+//   convolution  writes its result
+//   load         writes what it has read from memory
+//   function     reads its operands; the banks of its result follow behind "->"
+//   pool, swap   likewise for pools and resizes, and for transposes
+//   store        reads the result of the command
+//
+// Then comes whether buffers are single or double, and whether the function works in place, where
+// the convolution writes.
 std::string ToText(const ShrBufConfig& config) {
   std::string text;
   const auto add = [&](std::string_view name, ShrBufConfig::Banks banks) {
@@ -41,9 +53,9 @@ std::string ToText(const ShrBufConfig& config) {
 
 class ShareBufferTest : public test::TileTest {
  protected:
-  // One tile of this size, which need not be the whole output.
-  static TileEncodeConfig Cut(TargetId::Kind target, const Info& info, const TileSize& size,
-                              const Block& block, CommandRole role = CommandRole::Single) {
+  // Returns the configuration for tiles of this size.
+  static TileEncodeConfig MakeConfig(TargetId::Kind target, const Info& info, const TileSize& size,
+                                     const Block& block, CommandRole role = CommandRole::Single) {
     TileEncodeConfig config;
     EXPECT_TRUE(tile::TileDerivation(target, info).Derive(size, config));
     config.blocks.fill(block);
@@ -52,30 +64,34 @@ class ShareBufferTest : public test::TileTest {
   }
   static TileSize GetSize(const tile::TensorInfo& tensor) { return {tensor.w, tensor.h, tensor.c}; }
 
-  std::string Plan(const qir::Layer& layer, const Block& block = kWhole,
+  // Returns the banks for the layer when a single tile holds all of its output.
+  std::string Plan(const qir::Layer& layer, const Block& block = kDeepBlock,
                    TargetId::Kind target = TargetId::ZUNA_2_0) {
     const Info info = Describe(layer);
-    const auto plan = PlanSingle(target, info, Cut(target, info, GetSize(info.output), block));
+    const auto plan =
+        PlanSingle(target, info, MakeConfig(target, info, GetSize(info.output), block));
     return plan ? ToText(*plan) : "too large";
   }
 
-  // By a 1 x 1 filter, with as many channels before as behind.
-  static std::string Convolution(const std::string& type, uint32_t channels) {
+  // Returns the text of a convolution with a 1 x 1 filter, from `channels` to as many.
+  static std::string ConvolutionText(const std::string& type, uint32_t channels) {
     return fmt::format("{0}[1,8,8,{1}] {0}[{1},1,1,{1}] _ -> {0}[1,8,8,{1}]", type, channels);
   }
+  // Gives the layer this stride and, if it can have one, no dilation.
   template <typename T>
-  T& SetSteps(T& layer, uint32_t stride = 1) {
+  T& SetStride(T& layer, uint32_t stride = 1) {
     layer.stride = {stride, stride};
     if constexpr (requires { layer.dilationRate; }) layer.dilationRate = {1, 1};
     return layer;
   }
-  qir::CompositeLayer& Compose() { return Make<qir::CompositeLayer>("->"); }
+  qir::CompositeLayer& MakeComposite() { return Make<qir::CompositeLayer>("->"); }
 };
 
+// There are 16 banks of 4 KB.
 TEST_F(ShareBufferTest, TheSmallestBuffersComeFirstAndTheResultTakesTheRest) {
   EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,8,64] -> f16[1,4,8,64]")),
             "load 0-1 function 0-1 -> 2-15 store 2-15 single");
-  EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,128,4] -> f16[1,4,128,4]"), kWide),
+  EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,128,4] -> f16[1,4,128,4]"), kWideBlock),
             "load 0-3 function 0-3 -> 4-15 store 4-15 single");
   EXPECT_EQ(Plan(Make<qir::ElementWiseAddLayer>("f16[1,4,8,64] f16[1,4,8,64] -> f16[1,4,8,64]")),
             "load 0-3 function 0-3 -> 4-15 store 4-15 single");
@@ -86,48 +102,51 @@ TEST_F(ShareBufferTest, TheSmallestBuffersComeFirstAndTheResultTakesTheRest) {
   EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,8,512] -> f16[1,4,8,512]")), "too large");
 }
 
-TEST_F(ShareBufferTest, WhatFollowsAConvolutionWorksInItsBuffer) {
+TEST_F(ShareBufferTest, AFunctionBehindAConvolutionWorksInItsBuffer) {
   const auto convolve = [&](const std::string& type) -> const qir::Layer& {
-    return SetSteps(Make<qir::Conv2DLayer>(Convolution(type, 64)));
+    return SetStride(Make<qir::Conv2DLayer>(ConvolutionText(type, 64)));
   };
   EXPECT_EQ(Plan(convolve("i8s")), "convolution 0-15 store 0-15 double");
   EXPECT_EQ(Plan(convolve("f16")), "convolution 0-15 store 0-15 single");
-  EXPECT_EQ(Plan(convolve("f16"), kWhole, TargetId::ZUNA_1_7),
+  EXPECT_EQ(Plan(convolve("f16"), kDeepBlock, TargetId::ZUNA_1_7),
             "convolution 0-15 store 0-15 double");
 
-  auto& pooled = Compose();
-  SetSteps(Append<qir::Conv2DLayer>(pooled, Convolution("f16", 64)));
+  auto& pooled = MakeComposite();
+  SetStride(Append<qir::Conv2DLayer>(pooled, ConvolutionText("f16", 64)));
   Append<qir::ReLULayer>(pooled, "f16[1,8,8,64] -> f16[1,8,8,64]");
-  SetSteps(Append<qir::MaxPool2DLayer>(pooled, "f16[1,8,8,64] -> f16[1,4,4,64]"), 2).filterShape = {
-      2, 2};
+  SetStride(Append<qir::MaxPool2DLayer>(pooled, "f16[1,8,8,64] -> f16[1,4,4,64]"), 2)
+      .filterShape = {2, 2};
   EXPECT_EQ(Plan(pooled), "convolution 0-1 -> 0-1 pool 0-1 -> 2-15 store 2-15 single in place");
 }
 
-// Above 16 KB buffers begin in every other bank, but two operands leave no gap between them.
+// Above 16 KB, buffers begin in every other bank. The two operands of a function have no gap
+// between them all the same.
 TEST_F(ShareBufferTest, OperandsOfAFunctionLieSideBySide) {
-  auto& sum = Compose();
-  SetSteps(Append<qir::Conv2DLayer>(sum, Convolution("i8s", 320)));
+  auto& sum = MakeComposite();
+  SetStride(Append<qir::Conv2DLayer>(sum, ConvolutionText("i8s", 320)));
   auto& add =
       Append<qir::ElementWiseAddLayer>(sum, "i8s[1,8,8,320] i8s[1,8,8,320] -> i8s[1,8,8,320]");
   EXPECT_EQ(Plan(sum),
             "convolution 12-15 load 1-10 function 1-10 -> 12-15 store 12-15 single in place");
 
+  // The function can't work in place when an operand has padded channels.
   auto& pad = Make<qir::PadLayer>("i8s[1,8,8,318] i32[4,2]{0,0,0,0,0,0,1,1} _ -> i8s[1,8,8,320]");
   add.SetInput(1, pad.GetOutput());
   EXPECT_EQ(Plan(sum), "convolution 1-5 load 1-10 function 1-10 -> 12-15 store 12-15 single");
 }
 
-TEST_F(ShareBufferTest, TwoCommandsMeetInTheConvolutionBuffer) {
+// The first command enlarges an image, and hands each tile to the convolution of the second one.
+TEST_F(ShareBufferTest, TwoCommandsShareTheBanksThatFeedTheConvolutionBuffer) {
   constexpr auto target = TargetId::ZUNA_2_0;
   const Info producer = Describe(Make<qir::ResizeLayer>("f16[1,8,8,64] -> f16[1,16,16,64]"));
   const Info consumer = Describe(
-      SetSteps(Make<qir::Conv2DLayer>("f16[1,16,16,64] f16[8,2,2,64] _ -> f16[1,8,8,8]"), 2));
+      SetStride(Make<qir::Conv2DLayer>("f16[1,16,16,64] f16[8,2,2,64] _ -> f16[1,8,8,8]"), 2));
   TileEncodeConfig second =
-      Cut(target, consumer, GetSize(consumer.output), kWhole, CommandRole::Consumer);
+      MakeConfig(target, consumer, GetSize(consumer.output), kDeepBlock, CommandRole::Consumer);
   second.packWidth = 8;
   TileEncodeConfig first;
   ASSERT_TRUE(tile::TileDerivation(target, producer).DeriveProducer(second, first));
-  first.blocks.fill(kWhole);
+  first.blocks.fill(kDeepBlock);
   first.walkerMode = ChooseWalkerMode(target, producer, first, CommandRole::Producer);
   const auto plan = PlanFusedPair(target, producer, first, consumer, second);
   ASSERT_TRUE(plan);
@@ -135,21 +154,22 @@ TEST_F(ShareBufferTest, TwoCommandsMeetInTheConvolutionBuffer) {
   EXPECT_EQ(ToText(plan->second), "next 0-2 convolution 8-15 store 8-15 single");
 }
 
-// The search skips tiles by this figure.
-TEST_F(ShareBufferTest, LargerTilesNeedMoreAndWhatFitsNeedsAtMostTheBuffer) {
-  auto& convolved = Compose();
-  SetSteps(Append<qir::Conv2DLayer>(convolved, Convolution("i8s", 64)));
-  SetSteps(Append<qir::AvgPool2DLayer>(convolved, "i8s[1,8,8,64] -> i8s[1,6,6,64]")).filterShape = {
-      3, 3};
+// When MayPlan says no to a tile, the search skips all larger ones. So it must say no to them, too,
+// and yes to every tile that PlanSingle finds room for.
+TEST_F(ShareBufferTest, MayPlanRefusesOnlyTilesThatAreTooLarge) {
+  auto& convolved = MakeComposite();
+  SetStride(Append<qir::Conv2DLayer>(convolved, ConvolutionText("i8s", 64)));
+  SetStride(Append<qir::AvgPool2DLayer>(convolved, "i8s[1,8,8,64] -> i8s[1,6,6,64]"))
+      .filterShape = {3, 3};
   auto& global = Make<qir::AvgPool2DLayer>("f16[1,30,30,64] -> f16[1,1,1,64]");
-  SetSteps(global).filterShape = {30, 30};
+  SetStride(global).filterShape = {30, 30};
   auto& rearranged = Make<qir::DepthToSpaceLayer>("i8s[1,60,50,16] -> i8s[1,120,100,4]");
   rearranged.blockSize = 2;
   const qir::Layer* layers[] = {
       &convolved,
       &global,
-      &SetSteps(Make<qir::Conv2DLayer>("f16[1,40,40,3] f16[99,3,3,3] _ -> f16[1,38,38,99]")),
-      &SetSteps(
+      &SetStride(Make<qir::Conv2DLayer>("f16[1,40,40,3] f16[99,3,3,3] _ -> f16[1,38,38,99]")),
+      &SetStride(
           Make<qir::DepthwiseConv2DLayer>("i8s[1,40,40,96] i8s[1,3,3,96] _ -> i8s[1,38,38,96]")),
       &Make<qir::ElementWiseMulLayer>("i8s[1,50,50,200] i8s[1,50,50,200] -> i8s[1,50,50,200]"),
       &Make<qir::TransposeLayer>("f16[1,40,50,60] i32{0,1,3,2} -> f16[1,40,60,50]"),
@@ -158,21 +178,22 @@ TEST_F(ShareBufferTest, LargerTilesNeedMoreAndWhatFitsNeedsAtMostTheBuffer) {
       &Make<qir::SigmoidLayer>("f16[1,90,60,3] -> f16[1,90,60,3]"),
   };
   std::mt19937 random(1);
-  const auto draw = [&](uint32_t most) {
+  const auto drawUpTo = [&](uint32_t most) {
     return std::uniform_int_distribution<uint32_t>(1, most)(random);
   };
   uint32_t planned = 0;
   for (int i = 0; i < 3000 && !HasFailure(); ++i) {
     const auto target = static_cast<TargetId::Kind>(TargetId::ZUNA_1_5 + i % 4);
-    const Info info = Describe(*layers[draw(std::size(layers)) - 1]);
+    const Info info = Describe(*layers[drawUpTo(std::size(layers)) - 1]);
     const auto blocks = GetValidBlockConfigs(target, info, {.skipPitches = true});
     if (blocks.empty()) continue;
-    const Block& block = blocks[draw(blocks.size()) - 1];
-    const TileSize small{draw(info.output.w), draw(info.output.h), draw(info.output.c)};
-    const TileSize large{small.w + draw(20) - 1, small.h + draw(20) - 1, small.c + draw(40) - 1};
-    const TileEncodeConfig config = Cut(target, info, small, block);
+    const Block& block = blocks[drawUpTo(blocks.size()) - 1];
+    const TileSize small{drawUpTo(info.output.w), drawUpTo(info.output.h), drawUpTo(info.output.c)};
+    const TileSize large{small.w + drawUpTo(20) - 1, small.h + drawUpTo(20) - 1,
+                         small.c + drawUpTo(40) - 1};
+    const TileEncodeConfig config = MakeConfig(target, info, small, block);
     const bool mayPlan = MayPlan(target, info, config);
-    EXPECT_TRUE(mayPlan || !MayPlan(target, info, Cut(target, info, large, block)));
+    EXPECT_TRUE(mayPlan || !MayPlan(target, info, MakeConfig(target, info, large, block)));
     if (!PlanSingle(target, info, config)) continue;
     ++planned;
     EXPECT_TRUE(mayPlan);
@@ -180,7 +201,7 @@ TEST_F(ShareBufferTest, LargerTilesNeedMoreAndWhatFitsNeedsAtMostTheBuffer) {
   EXPECT_GT(planned, 500u);
 }
 
-TEST_F(ShareBufferTest, TheCommandHoldsWhereEverythingLies) {
+TEST_F(ShareBufferTest, EncodesTheBanksIntoTheCommand) {
   const ShrBufConfig config{.convolutionLoad = {1, 2},
                             .convolution = {3, 4},
                             .store = {5, 6},
@@ -194,7 +215,7 @@ TEST_F(ShareBufferTest, TheCommandHoldsWhereEverythingLies) {
                             .singleBuffered = true,
                             .inPlace = true};
   zuna1::CommandRecord record;
-  record.words[109] = 1;  // another field
+  record.words[109] = 1;  // belongs to another field, and must stay
   EncodeShrBufConfig(config, record);
   std::map<size_t, uint32_t> words;
   for (size_t i = 0; i < record.words.size(); ++i) {

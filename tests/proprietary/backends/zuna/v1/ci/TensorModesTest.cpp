@@ -8,9 +8,11 @@ namespace {
 
 using compiler::TargetId;
 
+// A mode says for how many channels a pixel has room in memory: 16, 4 or 1. Layers answer with the
+// sum of the modes that they can read or write, so that 20 stands for 16 and 4.
 class TensorModesTest : public test::GraphTest {
  protected:
-  // Modes of input and output.
+  // Of the input and of the output.
   using Modes = std::pair<uint32_t, uint32_t>;
   static Modes Ask(const qir::Layer& layer, TargetId::Kind target = TargetId::ZUNA_2_0) {
     return {QueryInputTensorModes(target, layer), QueryOutputTensorModes(target, layer)};
@@ -31,14 +33,15 @@ class TensorModesTest : public test::GraphTest {
   }
 };
 
-TEST_F(TensorModesTest, NarrowModesAreForFewChannels) {
+TEST_F(TensorModesTest, TheModeForFourChannelsNeedsTensorsWithUpToFour) {
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,1] -> f16[1,4,4,1]")), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,3] -> f16[1,4,4,3]")), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,4,4,5] -> f16[1,4,4,5]")), Modes(16, 16));
   EXPECT_EQ(Ask(Make<qir::MaxPool2DLayer>("f16[1,4,4,1] -> f16[1,2,2,1]")), Modes(16, 16));
 }
 
-TEST_F(TensorModesTest, ConvolutionsWriteThemWithSmallWindowsAndSteps) {
+// The stride has to be 1, 2 or 4, and the window can have up to 64 pixels.
+TEST_F(TensorModesTest, ConvolutionsWriteFewChannelsWithSmallWindowsAndSomeStrides) {
   const struct {
     std::string filter, result;
     uint32_t stride, dilation;
@@ -60,13 +63,13 @@ TEST_F(TensorModesTest, ConvolutionsWriteThemWithSmallWindowsAndSteps) {
   }
 }
 
-TEST_F(TensorModesTest, LayersThatMoveDataWantModesOfTheirOwn) {
+TEST_F(TensorModesTest, LayersThatMoveDataHaveModesOfTheirOwn) {
   const auto& concat = Make<qir::ConcatLayer>("f16[1,4,4,1] f16[1,4,4,3] -> f16[1,4,4,4]",
                                               [](auto& layer) { layer.axis = 3; });
   EXPECT_EQ(Ask(concat), Modes(20, 20));
-  const auto& wider = Make<qir::ConcatLayer>("f16[1,4,4,1] f16[1,4,4,1] -> f16[1,4,8,1]",
-                                             [](auto& layer) { layer.axis = 2; });
-  EXPECT_EQ(Ask(wider), Modes(20, 20));
+  const auto& concatOfColumns = Make<qir::ConcatLayer>("f16[1,4,4,1] f16[1,4,4,1] -> f16[1,4,8,1]",
+                                                       [](auto& layer) { layer.axis = 2; });
+  EXPECT_EQ(Ask(concatOfColumns), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::LoadLayer>("f16[1,4,4,8] -> f16[1,4,4,1]")), Modes(16, 16));
   EXPECT_EQ(Ask(Make<qir::LoadLayer>("f16[1,4,4,1] -> f16[1,2,4,1]")), Modes(20, 20));
   EXPECT_EQ(Ask(Make<qir::DepthToSpaceLayer>("f16[1,4,4,16] -> f16[1,8,8,4]")), Modes(16, 4));
@@ -81,7 +84,7 @@ TEST_F(TensorModesTest, LayersThatMoveDataWantModesOfTheirOwn) {
   EXPECT_EQ(Ask(resize, TargetId::ZUNA_1_5), Modes(16, 16));
 }
 
-TEST_F(TensorModesTest, CompositesCanDoWhatAllTheirMembersCan) {
+TEST_F(TensorModesTest, CompositesHaveTheModesThatAllTheirMembersHave) {
   const qir::Shape shape(qir::DataType::Float16, {1, 4, 4, 1});
   qir::Tensor* x = AddInput(shape);
   qir::Tensor* padded = Add<qir::PadLayer>({x, MakePairs({0, 0, 0, 0, 0, 0, 0, 0})});

@@ -20,7 +20,8 @@ using zuna1::Field;
 
 class CommandEncoderTest : public testing::Test {
  protected:
-  // `parameters` as the kind stores them, or none.
+  // Makes a layer from a text, see LayerText.h. `parameters` are all that its kind has, in their
+  // order.
   template <typename T, typename... Parameters>
   T& Make(const std::string& text, Parameters&&... parameters) {
     T& layer = *test::MakeLayer<T>(builder, text);
@@ -34,10 +35,11 @@ class CommandEncoderTest : public testing::Test {
     return layer;
   }
 
-  // The commands of layers, with all tensors side by side in memory and 16 bytes a pixel.
+  // Returns the commands of these layers. All tensors lie side by side in memory, and each pixel
+  // has room for a multiple of 16 channels.
   std::vector<CommandRecord> Encode(std::initializer_list<qir::Layer*> layers,
                                     TargetId::Kind target = TargetId::ZUNA_2_0,
-                                    bool mustFit = true) {
+                                    bool expectsSuccess = true) {
     commands = std::make_unique<ci::CommandInfoList>(target);
     for (qir::Layer* layer : layers) EXPECT_TRUE(ci::LowerLayer(*layer, *commands));
     if (const auto* command = test::PlanCommands(*commands, options)) {
@@ -45,7 +47,7 @@ class CommandEncoderTest : public testing::Test {
     }
     EXPECT_TRUE(filters.Pack(context, *commands));
     std::vector<CommandRecord> records(commands->size());
-    EXPECT_EQ(EncodeCommands(*commands, filters, records), mustFit);
+    EXPECT_EQ(EncodeCommands(*commands, filters, records), expectsSuccess);
     return records;
   }
   CommandRecord EncodeOne(qir::Layer& layer, TargetId::Kind target = TargetId::ZUNA_2_0) {
@@ -59,14 +61,16 @@ class CommandEncoderTest : public testing::Test {
   std::unique_ptr<ci::CommandInfoList> commands;
 };
 
-// A filter that the network computes, so that nothing is compressed.
-TEST_F(CommandEncoderTest, WordsOfAConvolution) {
+// Compares the words of the second of three commands. The filter is computed by the network, so
+// that it isn't compressed.
+TEST_F(CommandEncoderTest, EncodesTheWordsOfAConvolution) {
   auto& layer = Make<qir::Conv2DLayer>(
       "i8s[1,4,4,16]*0.0625 i8s[16,3,3,16]*0.03125 i32s{1,1,1,1,1,1,1,1,1,1,1,1,1,1,1,1} "
       "-> i8s[1,4,4,16]*0.125");
   layer.padding = {1, 1, 1, 1};
   const struct {
-    uint32_t word, value, mask = ~0u;  // the rest only serves scheduling
+    uint32_t word, value;
+    uint32_t mask = ~0u;  // the other bits only serve scheduling
   } words[] = {{3, 0x00040001},
                {4, 4},
                {5, 0x100},
@@ -95,12 +99,12 @@ TEST_F(CommandEncoderTest, WordsOfAConvolution) {
                {87, 0x20018000}};
   const auto records = Encode({&layer, &layer, &layer});
   for (const auto& [word, value, mask] : words) {
-    EXPECT_EQ(records[1].words[word] & mask, value) << word;
+    EXPECT_EQ(records[1].words[word] & mask, value) << "word " << word;
   }
   EXPECT_EQ(Encode({&layer, &layer, &layer}, TargetId::ZUNA_1_5)[1].words[87], 0x20018400);
 }
 
-TEST_F(CommandEncoderTest, IntegersAreRescaled) {
+TEST_F(CommandEncoderTest, IntegersHaveAMultiplierAndAShift) {
   const auto relu = EncodeOne(Make<qir::ReLULayer>("i16s[1,1,1,8]*0.02 -> i16s[1,1,1,8]*0.02"));
   EXPECT_EQ(relu.words[56], 0x1006);
   EXPECT_EQ(relu.words[58], 0x160000);
@@ -110,20 +114,21 @@ TEST_F(CommandEncoderTest, IntegersAreRescaled) {
       EncodeOne(Make<qir::SquareLayer>("i8s[1,1,1,8]*0.0625 -> i8s[1,1,1,8]*0.015625"));
   EXPECT_EQ(square.Get(Field::firstMultiplier), 0x40000000);
   EXPECT_EQ(square.Get(Field::firstShift), 21);
-  // A very small factor loses bits, not its neighbours in the word.
+  // The shift of a very small factor stays at 31, and doesn't overwrite other fields of its word.
   const auto sum = EncodeOne(
       Make<qir::ElementWiseAddLayer>("i8s[1,1,1,8]*1e-12 i8s[1,1,1,8]*1 -> i8s[1,1,1,8]*1"));
   EXPECT_EQ(sum.Get(Field::exchanged), 1);
   EXPECT_EQ(sum.Get(Field::secondShift), 31);
-  // The product of these scales is a little less than 1, and 1 as a float. The addends know better.
+  // The product of these scales is a little less than 1. As a float it would be 1, and the shift
+  // would not suit the table of addends.
   const auto both = EncodeOne(Make<qir::ChannelWiseMulAddLayer>(
       "i8s[1,1,1,8]*1.0001192093 i8s{1,1,1,1,1,1,1,1}*0.9998807907 i8s{1,1,1,1,1,1,1,1} -> "
       "i8s[1,1,1,8]*1"));
   EXPECT_EQ(both.Get(Field::firstShift), 12);
 }
 
-// The dummy convolution that makes halves of integers.
-TEST_F(CommandEncoderTest, SmallScalesHaveTheirExponent) {
+// A dummy convolution: it multiplies by 1 to convert 16-bit integers to half precision.
+TEST_F(CommandEncoderTest, SmallScalesOfFloatResultsHaveAnExponent) {
   auto records = Encode({&Make<qir::DepthwiseConv2DLayer>(
       "i16s[1,1,1,16]*0.000030517578125 i16s[1,1,1,16]*0.99999988 i32s[16] -> f16[1,1,1,16]")});
   commands->begin()->accumulatorShift = 1;
@@ -135,7 +140,8 @@ TEST_F(CommandEncoderTest, SmallScalesHaveTheirExponent) {
   EXPECT_EQ(record.Get(Field::shift), 31);
 }
 
-TEST_F(CommandEncoderTest, PitchesHaveStepsAndDirections) {
+// The layer takes every second row and every third column.
+TEST_F(CommandEncoderTest, StepsMultiplyThePitches) {
   auto& layer = Make<qir::LoadLayer>("i8s[1,4,8,16] -> i8s[1,2,2,16]");
   layer.pitchMultiplier = {2, 1, 3};
   const auto record = EncodeOne(layer);
@@ -143,8 +149,9 @@ TEST_F(CommandEncoderTest, PitchesHaveStepsAndDirections) {
   EXPECT_EQ(record.Get(Field::inputColumnPitch), 48);
 }
 
-// What an activation hands on is an operand of the function behind it, whichever it becomes.
-TEST_F(CommandEncoderTest, ActivationsFirst) {
+// One command runs the activation, and then the sum that reads its result. The operand of the sum
+// with the larger scale comes first in the command. Here that is the other one.
+TEST_F(CommandEncoderTest, AnActivationCanRunBeforeAFunction) {
   auto& relu = Make<qir::ReLULayer>("u8a[1,1,1,8]*1+5 -> u8a[1,1,1,8]*0.25+10");
   auto& sum =
       Make<qir::ElementWiseAddLayer>("u8a[1,1,1,8]*0.25+10 u8a[1,1,1,8]*1+20 -> u8a[1,1,1,8]*1");
@@ -160,27 +167,28 @@ TEST_F(CommandEncoderTest, ActivationsFirst) {
   EXPECT_EQ(record.Get(Field::secondZeroPoint), 10);
 }
 
-TEST_F(CommandEncoderTest, ValuesThatDontFitAreNoCommand) {
+TEST_F(CommandEncoderTest, RefusesAndLogsValuesThatDontFitTheirField) {
   auto& layer = Make<qir::ReLULayer>("i8s[1,4,4,16] -> i8s[1,4,4,16]");
   Encode({&layer});
-  commands->begin()->input().invalidC = 16;
+  commands->begin()->input().invalidC = 16;  // the field has 4 bits
   host::TakeLogTexts();
   std::vector<CommandRecord> records(1);
   EXPECT_FALSE(EncodeCommands(*commands, filters, records));
   EXPECT_THAT(host::TakeLogTexts(), testing::Contains(testing::HasSubstr("inputSkipChannels")));
 }
 
-// The fields of every kind of command, as Commands.txt shows them.
-TEST_F(CommandEncoderTest, EveryKind) {
+// Commands.txt shows the fields of every kind of command.
+TEST_F(CommandEncoderTest, EncodesEveryKind) {
   using namespace qir;  // NOLINT: thirty kinds
   std::stringstream text;
   const auto add = [&](const char* name, Layer& layer) {
     text << "== " << name << "\n";
     for (const auto& record : Encode({&layer})) text << record.ToText() << "\n";
   };
-  const std::string pictures = "u8a[1,8,8,16]*0.5+128 -> u8a[1,8,8,16]*0.25+10";
-  const std::string pairs = "u8a[1,8,8,16]*0.5+128 u8a[1,8,8,16]*0.25+3 -> u8a[1,8,8,16]*1+10";
-  const std::string halves = "f16[1,8,8,16] -> f16[1,8,8,16]";
+  const std::string oneOperand = "u8a[1,8,8,16]*0.5+128 -> u8a[1,8,8,16]*0.25+10";
+  const std::string twoOperands =
+      "u8a[1,8,8,16]*0.5+128 u8a[1,8,8,16]*0.25+3 -> u8a[1,8,8,16]*1+10";
+  const std::string halfPrecision = "f16[1,8,8,16] -> f16[1,8,8,16]";
   auto& conv = Make<Conv2DLayer>("f16[1,8,8,4] f16[32,3,3,4] f16[32] -> f16[1,4,4,32]");
   conv.stride = {2, 2};
   conv.padding = {1, 1, 1, 1};
@@ -203,14 +211,14 @@ TEST_F(CommandEncoderTest, EveryKind) {
       Make<AvgPool2DLayer>("u8a[1,16,16,16]*1+3 -> u8a[1,1,1,16]*1+3", NNSize{16, 16}, NNSize{1, 1},
                            NNPadding{}));
   add("Resize", Make<ResizeLayer>("f16[1,4,4,16] -> f16[1,8,8,16]"));
-  add("Add", Make<ElementWiseAddLayer>(pairs));
-  add("Mul", Make<ElementWiseMulLayer>(pairs));
+  add("Add", Make<ElementWiseAddLayer>(twoOperands));
+  add("Mul", Make<ElementWiseMulLayer>(twoOperands));
   add("ChannelWiseMul, a table",
       Make<ChannelWiseMulLayer>("f16[1,8,8,4] f16{1,2,3,4} -> f16[1,8,8,4]"));
   add("ChannelWiseMul, a tensor", Make<ChannelWiseMulLayer>("f16[1,8,8,4] f16[4] -> f16[1,8,8,4]"));
-  add("ReLU6", Make<ReLU6Layer>(pictures));
-  add("Sigmoid", Make<SigmoidLayer>(pictures));
-  add("Sigmoid, halves", Make<SigmoidLayer>(halves));
+  add("ReLU6", Make<ReLU6Layer>(oneOperand));
+  add("Sigmoid", Make<SigmoidLayer>(oneOperand));
+  add("Sigmoid, halves", Make<SigmoidLayer>(halfPrecision));
   add("PReLU, one slope", Make<PReluLayer>("i16s[1,8,8,16] i16s{1}*0.25 -> i16s[1,8,8,16]"));
   add("DepthToSpace", Make<DepthToSpaceLayer>("f16[1,4,4,16] -> f16[1,8,8,4]", 2));
   add("Transpose", Make<TransposeLayer>("f16[1,8,4,16] i32{0,2,1,3} -> f16[1,4,8,16]"));

@@ -10,6 +10,8 @@ namespace quiren::zuna {
 namespace {
 
 using compiler::TargetId;
+
+// A target that takes every layer, with the cost model of ZUNA 2.0.
 struct Zuna20 : test::TestTarget {
   using TestTarget::TestTarget;
   std::unique_ptr<graphite::CostModel> MakeCostModel() const override {
@@ -17,26 +19,31 @@ struct Zuna20 : test::TestTarget {
   }
 };
 
-TEST(CostModelV1Test, TilesKeepResultsOnTheChip) {
+// Seven convolutions in a row are faster in tiles, since the results of a tile stay on the chip.
+TEST(CostModelV1Test, TilesAreCheaperWhenTheirResultsStayOnTheChip) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
   AddSevenConvolutions(network);
   const std::vector<std::string> arguments = {"test", "--gno=NDF", "--l1-size-kb=2048"};
   CompilerOptions options(*GlobalOptions().Parse(arguments));
   options.targets = {TargetId::ZUNA_2_0};
   V1_X::CostModel model(TargetId::ZUNA_2_0, options, options.l1Bandwidth);
-  EXPECT_NEAR(test::GetLatency(network, model, {1, 1, 1, 1}) * 1e-6, 22.66, 0.005);
-  EXPECT_NEAR(test::GetLatency(network, model, {1, 2, 4, 1}) * 1e-6, 18.93, 0.005);
+  constexpr graphite::Grid kWhole{1, 1, 1, 1}, kTwoRowsOfFourTiles{1, 2, 4, 1};
+  constexpr double kMilliseconds = 1e-6;  // in a nanosecond
+  EXPECT_NEAR(test::GetLatency(network, model, kWhole) * kMilliseconds, 22.66, 0.005);
+  EXPECT_NEAR(test::GetLatency(network, model, kTwoRowsOfFourTiles) * kMilliseconds, 18.93, 0.005);
 
-  // That is what the planner chooses: two rows of four.
+  // The planner chooses these tiles: each row of four is joined along the width, then both along
+  // the height.
   test::TestTargets targets;
   targets.Add<Zuna20>(TargetId::ZUNA_2_0);
   ASSERT_TRUE(graphite::GNOPass(options).Run(network.graph));
-  std::vector<std::pair<uint32_t, uint32_t>> joined;
+  std::vector<std::pair<uint32_t, uint32_t>> joined;  // the axis, and the number of parts
   for (const qir::Layer& layer : network.graph) {
     const auto* concat = layer.As<qir::ConcatLayer>();
     if (concat) joined.emplace_back(concat->axis, layer.GetNumInputs());
   }
-  EXPECT_THAT(joined, testing::ElementsAre(std::pair(2, 4), std::pair(2, 4), std::pair(1, 2)));
+  constexpr auto H = qir::Dimensions::H, W = qir::Dimensions::W;
+  EXPECT_THAT(joined, testing::ElementsAre(std::pair(W, 4), std::pair(W, 4), std::pair(H, 2)));
 }
 
 }  // namespace

@@ -9,7 +9,10 @@ namespace {
 
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 
-// Takes regions that nobody would choose, and cuts them at random.
+// The planner of ZUNA 1.5 to 2.0 cuts networks into tiles, which must give the numbers of the plain
+// networks.
+
+// Makes plans that no other agent would: takes random runs of layers, and cuts them at random.
 struct RandomAgent : AgentV1 {
   RandomAgent(const Surroundings& surroundings, std::mt19937& randomNumbers)
       : AgentV1(surroundings), random(randomNumbers) {}
@@ -20,12 +23,12 @@ struct RandomAgent : AgentV1 {
       const uint32_t first = random() % count, last = first + random() % 6;
       auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
       if (!node) continue;
-      graphite::Grid counts;
-      for (uint32_t& parts : counts) parts = random() % 2 ? 1 : 2 + random() % 3;
+      graphite::Grid tileCounts;
+      for (uint32_t& tiles : tileCounts) tiles = random() % 2 ? 1 : 2 + random() % 3;
       Agent::Plan(std::move(*node), [&](const qir::Layer& layer, graphite::Axis axis) {
-        std::mt19937 sameNumbers(i);
+        std::mt19937 sameNumbers(i);  // every layer of the run has to be cut in the same way
         std::vector<uint32_t> sizes = graphite::SplitWithGranule(
-            layer.GetOutput()->shape[axis], 1 + sameNumbers() % 3, counts[axis]);
+            layer.GetOutput()->shape[axis], 1 + sameNumbers() % 3, tileCounts[axis]);
         std::shuffle(sizes.begin(), sizes.end(), sameNumbers);
         return graphite::MakeRanges(sizes);
       });
@@ -35,7 +38,7 @@ struct RandomAgent : AgentV1 {
   std::mt19937& random;
 };
 
-// Lets that one make the plans, and looks at what becomes of them.
+// Lets the random agent make the plans for --gno=Config, and shows the planned graph to `watcher`.
 class WatchedPass : public GNOPass {
  public:
   using Watcher = std::function<void(const qir::Graph&, size_t layersBefore)>;
@@ -61,6 +64,7 @@ class WatchedPass : public GNOPass {
   const Watcher watcher_;
 };
 
+// Compiles as ZunaBackend does, but with a WatchedPass as its planner.
 struct WatchedBackend : ZunaBackend {
   WatchedBackend(TargetId::Kind kind, const CompilerOptions& compilerOptions, std::mt19937* random,
                  WatchedPass::Watcher watcher)
@@ -81,6 +85,8 @@ struct WatchedBackend : ZunaBackend {
 
 class PlannedNetworksTest : public test::TiledNetworksTest {
  protected:
+  // Plans `count` random networks with the compiler's `arguments`. Images have up to `side` rows
+  // and columns, or few when it is 0.
   void Run(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
     std::mt19937 random;
     const WatchedPass::Watcher watcher = [this](const qir::Graph& graph, size_t layersBefore) {
@@ -89,29 +95,30 @@ class PlannedNetworksTest : public test::TiledNetworksTest {
     arguments.insert(arguments.begin(), "test");
     CompareWithPlainNetworks(count, side, [&](Network& network, uint32_t seed) {
       random.seed(seed);
-      const TargetRegistry others = TargetRegistry::Get();
+      const TargetRegistry allTargets = TargetRegistry::Get();
       test::TestTargets targets;
       targets.Add<WatchedBackend>(target, &random, watcher);
       TargetRegistry::Get().Register(TargetId::QVM, [&](auto kind, const CompilerOptions& options) {
-        return others.CreateTarget(options, kind);
+        return allTargets.CreateTarget(options, kind);
       });
       return Compile(network, arguments).runtime;
     });
   }
 };
 
-TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) { Run(100, 0, {"--gno=Config"}); }
+TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) { Run(100, /*side=*/0, {"--gno=Config"}); }
 
-// With so little memory, cutting pays more often.
+// An agent is one of the planner's strategies. With 48 KB of memory on the chip, tiles are worth it
+// more often.
 TEST_P(PlannedNetworksTest, RunAsEachAgentPlans) {
   for (const char* agents : {"NDF", "LS", "BMP", "LS,NDF,BMP"}) {
     SCOPED_TRACE(agents);
-    Run(12, 100, {std::string("--gno=") + agents, "--l1-size-kb=48"});
+    Run(12, /*side=*/100, {std::string("--gno=") + agents, "--l1-size-kb=48"});
   }
 }
 
 TEST_P(PlannedNetworksTest, RunOnTwoCores) {
-  Run(20, 80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
+  Run(20, /*side=*/80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, PlannedNetworksTest,

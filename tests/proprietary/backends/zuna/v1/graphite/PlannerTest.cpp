@@ -10,7 +10,7 @@
 #include "tests/support/ZunaNetworks.h"
 #include "tests/support/ZunaRun.h"
 
-// Plans for ZUNA 1.5 to 2.0.
+// The planner that cuts networks for ZUNA 1.5 to 2.0 into tiles.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -27,24 +27,25 @@ class PlannerTest : public ZunaPhoneTest {
   }
 };
 
-// Only the columns change, so that rows are read as they are.
-TEST_P(PlannerTest, ReadsOneAxisOfAResize) {
+// The resize only adds columns. So a tile reads exactly the rows that it computes.
+TEST_P(PlannerTest, ReadsNoExtraRowsWhenAResizeKeepsTheHeight) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   const qir::Tensor* x = network.Add<qir::ResizeLayer>(network.Type({1, 128, 128, 16}),
                                                        {network.AddInput({1, 128, 64, 16})},
                                                        qir::ResizeMode::kBilinear, false, false);
   const Tiler tiler(network.context);
   const qir::Layer& resize = *x->GetProducer();
-  const auto read = [&](graphite::Range rows) {
+  const auto getReadRows = [&](graphite::Range rows) {
     return tiler.GetReading(resize, *resize.GetInput(0), Dimensions::H,
                             tiler.GetComputed(resize, Dimensions::H, rows));
   };
-  EXPECT_EQ(read({0, 64}), (graphite::Range{0, 64}));
-  EXPECT_EQ(read({64, 64}), (graphite::Range{64, 64}));
+  EXPECT_EQ(getReadRows({0, 64}), (graphite::Range{0, 64}));
+  EXPECT_EQ(getReadRows({64, 64}), (graphite::Range{64, 64}));
 }
 
-// x + x has no branches; a sum of x and what is made of it has one.
-TEST_P(PlannerTest, FoldsBranches) {
+// The graph forks where two layers read the same result, and its branches meet in the last sum. All
+// layers between become one element of `topLevel`. x + x is no fork.
+TEST_P(PlannerTest, FoldsBranchesIntoOneElement) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = network.AddInput({1, 32, 32, 16});
   x = network.Add<qir::ElementWiseAddLayer>({x, x});
@@ -57,12 +58,12 @@ TEST_P(PlannerTest, FoldsBranches) {
                                 std::pair(5, 5)));
   EXPECT_TRUE(nodes.MakeSuperNode(1, 2, 3));
   EXPECT_FALSE(nodes.MakeSuperNode(1, 2, 4)->members[0].isOutput);
-  EXPECT_FALSE(nodes.MakeSuperNode(0, 2, 3)) << "reads something else";
+  EXPECT_FALSE(nodes.MakeSuperNode(0, 2, 3))
+      << "the layers read another result than that of node 0";
 }
 
-// Each sum is that of what lies between it and its fork, and of the fork: there is no end to what a
-// caller can put inside of one another.
-TEST_P(PlannerTest, StandsBranchesInBranches) {
+// A caller can nest branches as deeply as he likes. The planner must cope with 50,000 levels, too.
+TEST_P(PlannerTest, PlansDeeplyNestedBranches) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   std::vector<qir::Tensor*> forks = {network.AddInput({1, 32, 32, 16})};
   while (forks.size() < 50'000) forks.push_back(network.Add<qir::AbsLayer>({forks.back()}));
@@ -76,8 +77,9 @@ TEST_P(PlannerTest, StandsBranchesInBranches) {
   }
 }
 
-// A chain whose first layer takes one tensor twice, behind a layer that can't be cut.
-TEST_P(PlannerTest, CutsWhatFollowsATranspose) {
+// A transpose can't be cut into tiles. The chain of layers behind it can, although its first layer
+// reads a tensor twice.
+TEST_P(PlannerTest, CutsTheLayersBehindATranspose) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = network.AddInput({1, 128, 128, 16});
   x = network.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
@@ -90,13 +92,13 @@ TEST_P(PlannerTest, CutsWhatFollowsATranspose) {
   EXPECT_EQ(test::GraphRunner::Run(network.graph), before);
   std::vector<uint32_t> heights;
   for (const qir::Layer& layer : network.graph) {
-    if (layer.Is<qir::AbsLayer>()) heights.push_back(layer.GetOutput()->shape[1]);
+    if (layer.Is<qir::AbsLayer>()) heights.push_back(layer.GetOutput()->shape[Dimensions::H]);
   }
   EXPECT_THAT(heights, ElementsAre(24, 24, 24, 24, 24, 8));
 }
 
-// Each tile reads a row more than it stands for.
-TEST_P(PlannerTest, CutsEnlargedPictures) {
+// Each tile of an enlarged image also reads a row of its neighbour.
+TEST_P(PlannerTest, CutsEnlargedImages) {
   for (const bool isAligned : {false, true}) {
     test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
     const uint32_t side = isAligned ? 127 : 128;
@@ -113,7 +115,8 @@ TEST_P(PlannerTest, CutsEnlargedPictures) {
   }
 }
 
-// Rows of 1 KB, each of them needed twice at a time: halves don't fit, thirds do.
+// An image has 512 rows of 1 KB, and each layer needs its input and its output in the 400 KB on the
+// chip. Two tiles are too large for that, three fit.
 TEST_P(PlannerTest, CutsTilesAsLargeAsFit) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = network.AddInput({1, 512, 64, 16});
@@ -123,13 +126,15 @@ TEST_P(PlannerTest, CutsTilesAsLargeAsFit) {
   uint32_t highest = 0;
   for (const qir::Layer& layer : network.graph) {
     if (layer.Is<qir::AbsLayer>()) {
-      highest = std::max(highest, layer.GetOutput()->shape[1]);
+      highest = std::max(highest, layer.GetOutput()->shape[Dimensions::H]);
     }
   }
   EXPECT_EQ(highest, 176);
 }
 
+// Without a plan, a MobileNet is a single chain of commands, which can't be split over two cores.
 TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
+  // Returns how many commands each core runs.
   const auto countCommands = [&](std::vector<std::string> arguments) {
     arguments.push_back("--num-zuna=2");
     CompilerOptions options = MakeOptions(arguments);
@@ -161,7 +166,7 @@ TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
 INSTANTIATE_TEST_SUITE_P(Zuna20, PlannerTest,
                          testing::Values(std::pair(TargetId::ZUNA_2_0, 2000000)));
 
-TEST(PlannerPipelineTest, Zuna21HasNone) {
+TEST(PlannerPipelineTest, Zuna21HasNoPlanner) {
   const auto hasPlanner = [](TargetId::Kind target) {
     const std::vector<std::string> arguments = {"test", "--gno=NDF"};
     CompilerOptions options(*GlobalOptions().Parse(arguments));

@@ -12,6 +12,7 @@ using compiler::BufferMappingMode;
 using test::CommandList;
 using zuna1::Field;
 
+// Returns random commands for one core, whose tensors have been placed in one of several ways.
 CommandList MakeCommands(uint32_t seed) {
   CommandList list = test::MakeRandomCommands(seed, seed % 20 == 0 ? 300 : 5 + seed % 40);
   list.PlaceTensors(seed % 3 * 4096,
@@ -24,13 +25,14 @@ std::optional<TwoCoreCode> RemapCommands(const CommandList& list, Strategy strat
   return Remap(list.code.GetBytes(), list.code.bindings, list.map, schedule, strategy);
 }
 
+// Commands for one core are split while they are compiled, or when a compiled network is loaded.
 using Splitter = std::optional<TwoCoreCode>(const CommandList&);
 template <Strategy kStrategy>
-std::optional<TwoCoreCode> Load(const CommandList& list) {
+std::optional<TwoCoreCode> SplitWhenLoaded(const CommandList& list) {
   const MultiCoreSchedule schedule = BuildMultiCoreSchedule(list.code, list.map, {}, 2);
   return RemapCommands(list, kStrategy, &schedule);
 }
-std::optional<TwoCoreCode> Compile(const CommandList& list) {
+std::optional<TwoCoreCode> SplitWhenCompiled(const CommandList& list) {
   CompilerOptions options;
   options.l1Size = 8192;
   return SplitCode(list.code, list.map, {}, options);
@@ -38,11 +40,12 @@ std::optional<TwoCoreCode> Compile(const CommandList& list) {
 
 class RandomCommandsTest : public testing::TestWithParam<Splitter*> {};
 
-// More of them with QUIREN_RANDOM_COMMANDS=100000.
-TEST_P(RandomCommandsTest, ReadWhatTheyReadOnOneCore) {
+// On two cores, each command must find the numbers in memory that it reads on one core. Replay
+// tells what is wrong. QUIREN_RANDOM_COMMANDS says how many lists of commands there are.
+TEST_P(RandomCommandsTest, ReadTheSameNumbersAsOnOneCore) {
   const char* wanted = std::getenv("QUIREN_RANDOM_COMMANDS");
   const uint32_t count = wanted ? std::atoi(wanted) : 2000;
-  uint32_t split = 0, spoilt = 0, deaf = 0;
+  uint32_t split = 0, wrongWithoutMoves = 0, wrongWithoutSignals = 0;
   for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
     SCOPED_TRACE(fmt::format("seed {}", seed));
     const CommandList list = MakeCommands(seed);
@@ -51,33 +54,38 @@ TEST_P(RandomCommandsTest, ReadWhatTheyReadOnOneCore) {
     ++split;
     EXPECT_EQ(list.Replay(*code), "");
 
-    // Were no tensor moved, or no signal awaited, most lists would show it.
+    // Most lists must go wrong when no tensor is moved, or when no core waits for the other one.
+    // Else Replay would find nothing.
     const dla::MemoryMap map = std::exchange(code->memoryMap, list.map);
-    spoilt += !list.Replay(*code).empty();
+    wrongWithoutMoves += !list.Replay(*code).empty();
     code->memoryMap = map;
     for (CoreCode& core : code->cores) {
       for (zuna1::CommandRecord& command : core.commands) command.SetLowBits(Field::waits, 0);
     }
-    deaf += !list.Replay(*code).empty();
+    wrongWithoutSignals += !list.Replay(*code).empty();
   }
   EXPECT_GT(split, count * 9 / 10);
-  EXPECT_GT(spoilt, count / 2);
-  EXPECT_GT(deaf, count / 2);
+  EXPECT_GT(wrongWithoutMoves, count / 2);
+  EXPECT_GT(wrongWithoutSignals, count / 2);
 }
 
 INSTANTIATE_TEST_SUITE_P(Strategies, RandomCommandsTest,
-                         testing::Values(Load<Strategy::kDefault>,
-                                         Load<Strategy::kIntervalColoring>, Load<Strategy::kBitmap>,
-                                         Compile));
+                         testing::Values(SplitWhenLoaded<Strategy::kDefault>,
+                                         SplitWhenLoaded<Strategy::kIntervalColoring>,
+                                         SplitWhenLoaded<Strategy::kBitmap>, SplitWhenCompiled));
 
-// "i>A" reads the input and writes A, "A+B>o" has a second command in its group, which takes B as
-// its weights. What is written in small letters is a caller's.
+// Makes commands from a text. Each letter is a tensor: small ones are inputs and outputs of the
+// network.
+//
+//   i>A    a command that reads i and writes A
+//   AB>o   a command that reads A and B and writes o
+//   A+B>o  two commands in a group, of which the second one takes B as its weights
 CommandList ReadCommands(const std::string& text) {
   CommandList list;
   std::map<char, uint64_t> tensors;
-  const auto get = [&](char name, dla::ObjectKind ofCaller) {
+  const auto getTensor = [&](char name, dla::ObjectKind kindOfSmallLetters) {
     const auto [it, isNew] = tensors.try_emplace(name);
-    const auto kind = std::islower(name) ? ofCaller : dla::ObjectKind::kTemporary;
+    const auto kind = std::islower(name) ? kindOfSmallLetters : dla::ObjectKind::kTemporary;
     if (isNew) it->second = list.AddTensor(256, kind);
     return it->second;
   };
@@ -87,17 +95,17 @@ CommandList ReadCommands(const std::string& text) {
     std::optional<CommandList::View> weights;
     size_t i = 0;
     for (; std::isalpha(command[i]); ++i) {
-      operands.push_back(get(command[i], dla::ObjectKind::kInput));
+      operands.push_back(getTensor(command[i], dla::ObjectKind::kInput));
     }
-    if (command[i] == '+') weights = get(command[i + 1], dla::ObjectKind::kInput);
-    list.Add(operands, get(command.back(), dla::ObjectKind::kOutput), weights);
+    if (command[i] == '+') weights = getTensor(command[i + 1], dla::ObjectKind::kInput);
+    list.Add(operands, getTensor(command.back(), dla::ObjectKind::kOutput), weights);
   }
   list.PlaceTensors();
   return list;
 }
 
-// "0! ?2 | 1 3": the first core runs commands 0 and 2, tells the other one that 0 is done, and
-// waits for it before 2.
+// Returns what each core runs, such as "0! ?2 | 1 3": the first core runs commands 0 and 2, signals
+// when 0 is done, and waits for a signal of the other core before 2.
 std::string Describe(const std::optional<TwoCoreCode>& code) {
   if (!code) return "one core";
   std::string text;
@@ -113,11 +121,12 @@ std::string Describe(const std::optional<TwoCoreCode>& code) {
   return text;
 }
 
-TEST(RemapTest, CutsWhereCommandsReadTheSame) {
+// ReadCommands and Describe explain the texts.
+TEST(RemapTest, CutsInFrontOfCommandsThatReadTheSameTensor) {
   const std::pair<const char*, const char*> cases[] = {
       {"i>A A>B B>o", "one core"},
       {"i>A A>B A>C A>D A>E BCDE>o", "0! 2 4 ?5 | ?1 3!"},
-      // Too little for one core, so pieces end where commands branch.
+      // Cuts in front of 1 and 2 would leave a core with too little. So pieces end at branches.
       {"i>A A>B A>C BC>o", "0! 2! | ?1 ?3"},
       // The second command of a group takes weights that the other core computes.
       {"i>A i>B A+B>o i>p", "0 ?2 3 | 1! 4"},
@@ -132,8 +141,10 @@ TEST(RemapTest, CutsWhereCommandsReadTheSame) {
   }
 }
 
-// C lies where A was. Were command 3 to wait until 2 has read A, it would take the signal of 1.
-TEST(RemapTest, MovesWhatIsReadWhenASignalWouldBeTaken) {
+// C lies where A was, and command 3 must not overwrite A before the other core's command 2 has read
+// it. If 3 waited for a signal of 2, it would take the signal of 1, for which 4 waits. So A moves
+// instead.
+TEST(RemapTest, MovesATensorWhereASignalWouldBeTakenByTheWrongCommand) {
   const CommandList list = ReadCommands("i>A i>B A>o i>C CB>p");
   const std::vector<dla::MemoryObject>& before = list.map.mObjectMap;  // i, A, B, o, C, p
   ASSERT_EQ(before[1].bufferIdx, before[4].bufferIdx);
@@ -145,9 +156,10 @@ TEST(RemapTest, MovesWhatIsReadWhenASignalWouldBeTaken) {
   EXPECT_EQ(after[4].bufferIdx, before[4].bufferIdx);
 }
 
-TEST(RemapTest, LeavesToOneCoreWhatItCannotSplit) {
+// Remap returns std::nullopt then, and the network runs on one core.
+TEST(RemapTest, RefusesCodeThatItCantSplit) {
   const std::pair<const char*, void (*)(CommandList&)> cases[] = {
-      {"a batch is open",
+      {"the batch is dynamic",
        [](CommandList& list) { list.map.mObjectMap[0].objGraphDimensions = {qir::kDynamic}; }},
       {"L1 is shared with other results",
        [](CommandList& list) {
@@ -156,13 +168,15 @@ TEST(RemapTest, LeavesToOneCoreWhatItCannotSplit) {
        }},
       {"a group doesn't end",
        [](CommandList& list) { list.code.commands.back().SetLowBits(Field::endsGroup, 0); }},
-      {"a binding lies behind the code", [](CommandList& list) { list.code.commands.pop_back(); }},
-      {"a binding goes on in the next command",
+      {"a binding is for an address behind the code",
+       [](CommandList& list) { list.code.commands.pop_back(); }},
+      {"a binding reaches into the next command",
        [](CommandList& list) {
          list.code.bindings.Add(sizeof(zuna1::CommandRecord) - 4, list.map.mObjectMap[0].objId,
                                 dla::Binding::k64Bits);
        }},
-      {"no object", [](CommandList& list) { list.code.bindings.Add(0, 7, dla::Binding::k32Bits); }},
+      {"a binding is for an object that isn't there",
+       [](CommandList& list) { list.code.bindings.Add(0, 7, dla::Binding::k32Bits); }},
   };
   for (const auto& [name, change] : cases) {
     CommandList list = ReadCommands("i>A A>B A>C A>D A>E BCDE>o");
@@ -172,8 +186,10 @@ TEST(RemapTest, LeavesToOneCoreWhatItCannotSplit) {
   }
 }
 
-// Stored with the code, or found again.
-TEST(RemapTest, HeedsScheduleThatBelongsToTheCode) {
+// The compiler can store a schedule with the code: where to cut it, and which command reads what
+// another one writes. When there is none, or it doesn't suit the code, Remap finds this out by
+// itself.
+TEST(RemapTest, FollowsTheScheduleThatWasStoredWithTheCode) {
   const CommandList list = ReadCommands("i>A A>B A>C A>D A>E BCDE>o");
   const MultiCoreSchedule schedule = BuildMultiCoreSchedule(list.code, list.map, {}, 2);
   EXPECT_THAT(schedule.splitPoints, testing::ElementsAre(1, 2, 3, 4));
@@ -183,21 +199,21 @@ TEST(RemapTest, HeedsScheduleThatBelongsToTheCode) {
     change(other);
     return Describe(RemapCommands(list, Strategy::kDefault, &other));
   };
-  const std::string own = split([](auto&) {});
-  EXPECT_EQ(own, Describe(RemapCommands(list, Strategy::kDefault)));
+  const std::string unchanged = split([](auto&) {});
+  EXPECT_EQ(unchanged, Describe(RemapCommands(list, Strategy::kDefault)));
   EXPECT_EQ(split([](auto& other) { other.splitPoints = {3}; }), "0! 1 2! | ?3 4 ?5");
-  EXPECT_EQ(split([](auto& other) { other.splitPoints = {3, 6}; }), own);
-  EXPECT_EQ(split([](auto& other) { other.dependencyRows.pop_back(); }), own);
-  EXPECT_EQ(split([](auto& other) { other.dependencyRows[2].pop_back(); }), own);
+  EXPECT_EQ(split([](auto& other) { other.splitPoints = {3, 6}; }), unchanged);
+  EXPECT_EQ(split([](auto& other) { other.dependencyRows.pop_back(); }), unchanged);
+  EXPECT_EQ(split([](auto& other) { other.dependencyRows[2].pop_back(); }), unchanged);
 
-  // Only the first command of a group takes part.
+  // Only the first command of a group counts: a dependency of the second one changes nothing.
   const CommandList groups = ReadCommands("i>A i>B A+B>o i>p");
   MultiCoreSchedule other = BuildMultiCoreSchedule(groups.code, groups.map, {}, 2);
   other.dependencyRows[3][4] = 1;
   EXPECT_EQ(Describe(RemapCommands(groups, Strategy::kDefault, &other)), "0 ?2 3 | 1! 4");
 }
 
-TEST(RemapTest, SaysWhenItTriesSomethingNew) {
+TEST(RemapTest, LogsThatTheBitmapStrategyIsExperimental) {
   const CommandList list = ReadCommands("i>A A>B A>C A>D A>E BCDE>o");
   for (const Strategy strategy : {Strategy::kDefault, Strategy::kBitmap}) {
     host::TakeLogTexts();
@@ -208,26 +224,27 @@ TEST(RemapTest, SaysWhenItTriesSomethingNew) {
   }
 }
 
-// Two rows of commands, of which each takes over from both a few times.
+// Two chains of commands, one for each core, which exchange their results only every 250 commands.
+// In between, Remap adds waits so that no core runs far ahead of the other one.
 TEST(RemapTest, LetsCoresMeetThatWouldRunFarApart) {
   CommandList list;
   MultiCoreSchedule marks;
-  std::array<uint64_t, 2> rows;
-  for (uint64_t& row : rows) row = list.AddTensor(256, dla::ObjectKind::kInput);
+  std::array<uint64_t, 2> chains;
+  for (uint64_t& chain : chains) chain = list.AddTensor(256, dla::ObjectKind::kInput);
   for (uint32_t round = 0; round < 3; ++round) {
-    const std::array<uint64_t, 2> before = rows;
-    for (uint64_t& row : rows) {
+    const std::array<uint64_t, 2> before = chains;
+    for (uint64_t& chain : chains) {
       marks.splitPoints.push_back(list.code.commands.size());
       for (uint32_t i = 0; i < 250; ++i) {
         const uint64_t next = list.AddTensor(256);
         list.Add(i == 0 ? std::vector<CommandList::View>{before[0], before[1]}
-                        : std::vector<CommandList::View>{row},
+                        : std::vector<CommandList::View>{chain},
                  next);
-        row = next;
+        chain = next;
       }
     }
   }
-  for (const uint64_t row : rows) list.MakeOutput(row);
+  for (const uint64_t chain : chains) list.MakeOutput(chain);
   list.PlaceTensors();
   MultiCoreSchedule schedule = BuildMultiCoreSchedule(list.code, list.map, {}, 2);
   schedule.splitPoints = marks.splitPoints;
@@ -235,10 +252,10 @@ TEST(RemapTest, LetsCoresMeetThatWouldRunFarApart) {
   ASSERT_TRUE(code);
   EXPECT_EQ(list.Replay(*code), "");
   for (const CoreCode& core : code->cores) {
-    uint32_t alone = 0, longest = 0;
+    uint32_t withoutWait = 0, longest = 0;
     for (const zuna1::CommandRecord& command : core.commands) {
-      alone = command.Get(Field::waits) ? 0 : alone + 1;
-      longest = std::max(longest, alone);
+      withoutWait = command.Get(Field::waits) ? 0 : withoutWait + 1;
+      longest = std::max(longest, withoutWait);
     }
     EXPECT_LE(longest, 101u);
   }

@@ -11,6 +11,7 @@ namespace {
 using namespace qir;  // NOLINT: a list of its layers
 using compiler::TargetId;
 
+// Returns the commands that the whole pipeline makes of a network.
 std::string GetCommands(test::ZunaGraph& graph) {
   PassPipeline pipeline = MakeQirPipeline(graph.target, graph.options);
   const PassRunResult result = PassManager::Run(pipeline, graph.graph);
@@ -18,7 +19,8 @@ std::string GetCommands(test::ZunaGraph& graph) {
   return test::ToText(FindCompletedPass<ci::LowerQirToCommandInfoPass>(result.completed)->commands);
 }
 
-TEST(Pipeline, CommandsOfMobileNet) {
+// MobileNet.txt shows them.
+TEST(Pipeline, MakesTheCommandsOfAMobileNet) {
   std::string text;
   for (const auto target : {TargetId::ZUNA_1_5, TargetId::ZUNA_2_0}) {
     test::ZunaGraph graph(DataType::UInt8Asymmetric, target);
@@ -28,23 +30,25 @@ TEST(Pipeline, CommandsOfMobileNet) {
   test::ExpectText(text, QUIREN_TEST_DATA "/MobileNet.txt");
 }
 
+// Puts layers that can run in one command into composites. Returns the kinds that come out.
 std::string Fuse(test::ZunaGraph& graph) {
   BaselineOperationFusionPass({graph.target, graph.options, {}}).Run(graph.graph);
   EXPECT_TRUE(graph.graph.Verify());
   return graph.Kinds();
 }
 
-TEST(OperationFusion, WhatAChainAloneUses) {
+// Layers run in one command as long as each result has a single use.
+TEST(OperationFusion, JoinsLayersWhoseResultIsReadOnce) {
   const auto convolve = [](test::ZunaGraph& graph) {
     return graph.Convolve<Conv2DLayer>(graph.AddInput({1, 8, 8, 16}), 16, {1, 1});
   };
-  {
+  {  // The product reads the result of the convolution twice.
     test::ZunaGraph graph(DataType::Float16, TargetId::ZUNA_1_7);
     Tensor* x = convolve(graph);
     graph.AddOutput(graph.Add<ElementWiseMulLayer>({x, x}));
     EXPECT_EQ(Fuse(graph), "Conv2DLayer ElementWiseMulLayer");
   }
-  {
+  {  // The result of the ReLU is also an output.
     test::ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
     Tensor* x = graph.Add<ReLULayer>({convolve(graph)});
     graph.AddOutput(graph.Add<AbsLayer>({x}));
@@ -53,7 +57,9 @@ TEST(OperationFusion, WhatAChainAloneUses) {
   }
 }
 
-TEST(LoadFusion, OffsetsAddUp) {
+// A LoadLayer copies a part of a tensor. Two in a row become one, which begins at the sum of their
+// offsets.
+TEST(LoadFusion, AddsUpTheOffsetsOfTwoCopies) {
   test::ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   Tensor* x = graph.AddInput({1, 8, 8, 16});
   Tensor* part = graph.Add<LoadLayer>(graph.Type({1, 6, 8, 16}), {x}, NNTesseract{0, 2, 0, 0},
@@ -66,8 +72,9 @@ TEST(LoadFusion, OffsetsAddUp) {
   EXPECT_EQ(graph.graph.front().GetInput(0), x);
 }
 
-// A pool reads what is also an output: no layout suits both.
-TEST(PitchBridging, OutputsThatOthersRead) {
+// The result is an output of the network, and a pool reads it. These need different distances of
+// pixels in memory, so a reshape that only copies comes between them.
+TEST(PitchBridging, CopiesAnOutputThatAPoolReads) {
   test::ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
   Tensor* x =
       graph.Add<DepthToSpaceLayer>(graph.Type({1, 16, 16, 4}), {graph.AddInput({1, 8, 8, 16})}, 2);

@@ -13,14 +13,18 @@ using test::ZunaGraph;
 using Window = ZunaGraph::Window;
 
 constexpr auto k15 = TargetId::ZUNA_1_5, k17 = TargetId::ZUNA_1_7, k20 = TargetId::ZUNA_2_0;
-constexpr auto kHalf = DataType::Float16, kByte = DataType::UInt8Asymmetric;
+constexpr auto kHalf = DataType::Float16, kUInt8 = DataType::UInt8Asymmetric;
 
-// Layers for one generation.
+// The reasons that the log gives when ZUNA 1.5 to 2.1 refuse a layer. Their wording is fixed, with
+// all its misspellings.
+
+// Layers of one type, which one generation is asked to run.
 class Trial : public ZunaGraph {
  public:
   using ZunaGraph::ZunaGraph;
 
-  // What is against the layer that computes `result`, one reason a line.
+  // Returns why the layer that computes `result` is refused, one reason a line. Empty when it
+  // isn't.
   std::string GetReasons(const Tensor* result) {
     ZunaSupportChecker checker(target, options, graph);
     checker.Visit(*result->GetProducer());
@@ -32,6 +36,7 @@ class Trial : public ZunaGraph {
   }
 };
 
+// Returns `result` after a change: it gets another extent, or its layer another operand.
 Tensor* WithExtent(Tensor* result, size_t axis, uint32_t extent) {
   result->shape[axis] = extent;
   return result;
@@ -41,13 +46,13 @@ Tensor* WithInput(Tensor* result, uint32_t i, Tensor* input) {
   return result;
 }
 
-TEST(SupportReasons, Convolutions) {
+TEST(SupportReasons, OfConvolutions) {
   Trial g(kHalf, k20);
-  const auto convolve = [&](const Dimensions& picture, const Window& window) {
-    return Convolve<Conv2DLayer>(g, picture, 16, window);
+  const auto convolve = [&](const Dimensions& image, const Window& window) {
+    return Convolve<Conv2DLayer>(g, image, 16, window);
   };
   EXPECT_EQ(g.GetReasons(convolve({1, 30, 30, 16}, {3, 3, {5, 1}})), "stride width (5)\n");
-  // Neither in the list nor small enough.
+  // Only 1, 2, 3, 4 and 8 are allowed, and no more than 8: each of these rules gives its reason.
   EXPECT_EQ(g.GetReasons(convolve({1, 40, 40, 16}, {16, 16, {1, 16}})),
             "stride height (16)\nstride height (16)\n");
   EXPECT_EQ(g.GetReasons(convolve({1, 30, 30, 16}, {17, 3})), "filter height (17)\n");
@@ -56,15 +61,16 @@ TEST(SupportReasons, Convolutions) {
       "stride height should be 1 (2)\nstride width should be 1 (2)\ndilation rate width (3)\n");
   EXPECT_EQ(g.GetReasons(convolve({1, 8, 8, 16}, {1, 1, {2, 2}, {0, 1, 0, 0}})),
             "strided point-wise conv2d should not have padding\n");
-  // Windows become as large as their stride, and then reach further than those 12 columns.
+  // The window is enlarged to the stride of 8 columns. Then it would need 16 columns of padding,
+  // and 15 are the most.
   EXPECT_EQ(g.GetReasons(convolve({1, 5, 32, 16}, {3, 4, {8, 3}, {0, 12, 0, 0}})),
             "invalid padding.right: 16\n");
   EXPECT_EQ(g.GetReasons(convolve({1, 4, 4, 4096}, {})),
             "input channel should be less than or equal to 4095\n");
-  // A row more than there are windows.
+  // The result has a row more than there are windows.
   EXPECT_EQ(g.GetReasons(WithExtent(convolve({1, 8, 8, 16}, {}), 1, 7)),
             "invalid padding height: (T:0, R:0, B:0, L:0)\n");
-  // A row less, and a column.
+  // The result has a row and a column less than there are windows.
   EXPECT_EQ(g.GetReasons(WithExtent(WithExtent(convolve({1, 8, 8, 16}, {}), 1, 5), 2, 5)),
             "invalid padding height: (T:0, R:0, B:0, L:0)\n"
             "invalid padding width: (T:0, R:0, B:0, L:0)\n");
@@ -75,13 +81,14 @@ TEST(SupportReasons, Convolutions) {
             "Unsupported operation\npadding = 1 2 3 4 5 6\nStride depth = 1 2 3\n"
             "Dilation depth = 1 1 1\n");
 
+  // Weights that the network computes.
   Trial old(kHalf, k17);
   EXPECT_EQ(old.GetReasons(WithInput(Convolve<Conv2DLayer>(old, {1, 8, 8, 8}, 16, {}), 1,
                                      old.AddInput({16, 3, 3, 8}))),
             "Dynamic wieght of Conv2D is only supported by ZUNA 2.0 and later\n"
             "dynamic filter channel should be 32-bytes aligned\n");
 
-  Trial bytes(kByte, k20);
+  Trial bytes(kUInt8, k20);
   Tensor* result = Convolve<Conv2DLayer>(bytes, {1, 8, 8, 16}, 16, {});
   result->shape = Shape(kHalf, result->shape);
   EXPECT_EQ(bytes.GetReasons(result), "");
@@ -89,22 +96,23 @@ TEST(SupportReasons, Convolutions) {
             "bias should not be floating-point when the input is not\n");
 }
 
-TEST(SupportReasons, DepthwiseConvolutions) {
-  Trial g(kHalf, k20), bytes(kByte, k20);
+TEST(SupportReasons, OfDepthwiseConvolutions) {
+  Trial g(kHalf, k20), bytes(kUInt8, k20);
   const auto convolve = [](Trial& graph, uint32_t from, uint32_t to, const Window& window) {
     return graph.GetReasons(Convolve<DepthwiseConv2DLayer>(graph, {1, 30, 30, from}, to, window));
   };
   EXPECT_EQ(convolve(g, 16, 16, {2, 2, {3, 3}}), "stride height (3)\nstride width (3)\n");
   EXPECT_EQ(convolve(g, 2, 48, {}), "multiplier must 16x (8)\n");
   EXPECT_EQ(convolve(g, 1, 24, {}), "");
-  // A command holds twice as many outputs a channel when they are halves.
+  // In half precision, a command can have twice as many outputs for each channel as with 8 bits.
   EXPECT_EQ(convolve(g, 2, 256, {}), "");
   EXPECT_EQ(convolve(g, 2, 512, {}), "invalid multiplier (256)\n");
   EXPECT_EQ(convolve(bytes, 2, 256, {}), "invalid multiplier (128)\n");
 }
 
-// The result may have a few rows more than the windows make, but not another stride.
-TEST(SupportReasons, TransposedConvolutions) {
+// The windows of this layer make 8 rows with a stride of 2. The result may have a row more, but not
+// two: those would take another window.
+TEST(SupportReasons, OfTransposedConvolutions) {
   constexpr char kInvalid[] = "invalid padding height: (T:0, R:1, B:1, L:0)\n";
   Trial g(kHalf, k20);
   const std::pair<uint32_t, std::string> cases[] = {
@@ -114,7 +122,7 @@ TEST(SupportReasons, TransposedConvolutions) {
   }
   EXPECT_EQ(g.GetReasons(WithInput(TransposeConv2D(g), 1, g.AddInput({16, 3, 3, 8}))),
             "Doesn't support dynamic weight for TransposeConv2DLayer\n");
-  // No pixel may make only what the padding cuts off, on any side.
+  // Padding as large as the window would cut off everything that the outermost pixels make.
   const std::tuple<NNPadding, const char*, const char*> sides[] = {
       {{.top = 3}, "top", "height"},
       {{.right = 3}, "right", "width"},
@@ -129,7 +137,7 @@ TEST(SupportReasons, TransposedConvolutions) {
   }
 }
 
-TEST(SupportReasons, FullyConnected) {
+TEST(SupportReasons, OfFullyConnectedLayers) {
   Trial oldest(kHalf, k15), old(kHalf, k17), g(kHalf, k20);
   const auto connect = [](Trial& graph, const Dimensions& input, const Dimensions& weights) {
     Tensor* x = graph.AddInput(input);
@@ -139,7 +147,7 @@ TEST(SupportReasons, FullyConnected) {
         graph.Type({rows, weights[0]}), {x, filter, graph.MakeBias(x, filter, weights[0])}));
   };
   EXPECT_EQ(connect(g, {8, 256}, {64, 256}), "");
-  // Nothing rewrites it, and no tiles hold it.
+  // No rewrite makes this layer smaller, and no tiles of it fit.
   EXPECT_EQ(connect(g, {8, 256}, {20000, 256}), "cannot fit on internal buffers\n");
   EXPECT_EQ(connect(g, {3, 4}, {16, 4}), "");
   EXPECT_EQ(connect(g, {2, 5, 6}, {16, 30}),
@@ -152,8 +160,8 @@ TEST(SupportReasons, FullyConnected) {
             "Filter channel size should be smaller than 65536.\n");
 }
 
-TEST(SupportReasons, Pools) {
-  Trial g(kHalf, k20), bytes(kByte, k20);
+TEST(SupportReasons, OfPools) {
+  Trial g(kHalf, k20), bytes(kUInt8, k20);
   EXPECT_EQ(g.GetReasons(Pool<AvgPool2DLayer>(g, {1, 12, 12, 8}, {3, 3, {4, 4}})),
             "filter size or stride is not valid\n");
   EXPECT_EQ(g.GetReasons(Pool<MaxPool2DLayer>(g, {1, 40, 40, 8}, {16, 16, {2, 2}})),
@@ -161,7 +169,7 @@ TEST(SupportReasons, Pools) {
             "stride width should be 1 due to large filter (2)\n");
   EXPECT_EQ(g.GetReasons(Pool<AvgPool2DLayer>(g, {1, 8, 8, 8}, {1, 1, {1, 1}, {1, 0, 0, 0}})),
             "1x1 pooling should not have padding\n");
-  // The first window would lie in the padding.
+  // The first window would read nothing but padding.
   EXPECT_EQ(g.GetReasons(Pool<MaxPool2DLayer>(g, {1, 8, 8, 8}, {2, 2, {1, 1}, {2, 0, 0, 0}})),
             "invalid padding height: (T:2, R:0, B:0, L:0)\n");
   EXPECT_EQ(g.GetReasons(WithExtent(Pool<MaxPool2DLayer>(g, {1, 8, 8, 8}, {2, 2}), 0, 3)),
@@ -177,8 +185,8 @@ TEST(SupportReasons, Pools) {
       "invalid padding width: (T:0, R:2, B:0, L:0)\n");
 }
 
-TEST(SupportReasons, Reductions) {
-  Trial g(kHalf, k20), bytes(kByte, k20);
+TEST(SupportReasons, OfReductions) {
+  Trial g(kHalf, k20), bytes(kUInt8, k20);
   const auto reduce = [&]<typename T>(std::type_identity<T>, const Dimensions& from,
                                       const Dimensions& to, const std::vector<int32_t>& axes) {
     return g.GetReasons(Make<T>(g, from, to, {g.MakeInts(axes)}, false));
@@ -203,7 +211,7 @@ TEST(SupportReasons, Reductions) {
             "Got <256 x 256 x 2>.\n");
 }
 
-TEST(SupportReasons, ElementWise) {
+TEST(SupportReasons, OfElementWiseLayers) {
   Trial old(kHalf, k17), g(kHalf, k20);
   const auto raise = [](Trial& graph, float exponent) {
     Tensor* constant = graph.MakeConstant(Shape(kHalf, {1}), [&](size_t) { return exponent; });
@@ -227,11 +235,11 @@ TEST(SupportReasons, ElementWise) {
             "the rank of shape should be in range [0, 4]\n");
 }
 
-TEST(SupportReasons, Scales) {
-  Trial g(kByte, k20);
-  const auto tensor = [&](float scale) { return g.AddInput({kByte, {4, 8}, scale}); };
+TEST(SupportReasons, OfScales) {
+  Trial g(kUInt8, k20);
+  const auto tensor = [&](float scale) { return g.AddInput({kUInt8, {4, 8}, scale}); };
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({tensor(0)})), "Scale or zero point is impossible\n");
-  EXPECT_EQ(g.GetReasons(g.Add<TanhLayer>(Shape(kByte, {4, 8}, 0.001f), {tensor(1)})),
+  EXPECT_EQ(g.GetReasons(g.Add<TanhLayer>(Shape(kUInt8, {4, 8}, 0.001f), {tensor(1)})),
             "The output scales of TanH is too small. (inScale / outScale) should < 842\n");
   EXPECT_EQ(g.GetReasons(g.Add<ElementWiseAddLayer>({tensor(1), tensor(1)})), "");
   EXPECT_EQ(g.GetReasons(g.Add<ElementWiseAddLayer>({tensor(0x1p20f), tensor(0x1p-12f)})),
@@ -240,8 +248,9 @@ TEST(SupportReasons, Scales) {
             "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8\n");
 }
 
-// Their factor has to be below 1, also when it is rounded.
-TEST(SupportReasons, ProductsOf16Bits) {
+// Products are multiplied by input scale * input scale / output scale. With 16 bits that must be
+// below 1, also after rounding.
+TEST(SupportReasons, OfProductsWith16Bits) {
   Trial g(DataType::Int16Symmetric, k20);
   Tensor* x = g.AddInput({g.type, {4, 8}, 0.1f});
   const auto getReasons = [&](float scale) {
@@ -251,8 +260,9 @@ TEST(SupportReasons, ProductsOf16Bits) {
   EXPECT_EQ(getReasons(0.011f), "");
 }
 
-// The stage multiplies 16-bit numbers by less than 4,096.
-TEST(SupportReasons, MuchFinerSteps) {
+// The element-wise stage multiplies 16-bit numbers by less than 4,096. So the steps of a result
+// must not be 4,096 times finer than those of an operand.
+TEST(SupportReasons, OfResultsInMuchFinerSteps) {
   constexpr float kStep = 0x1p-15f;
   for (const auto target : {k17, k20}) {
     Trial g(DataType::Int16Symmetric, target);
@@ -277,13 +287,13 @@ TEST(SupportReasons, MuchFinerSteps) {
       EXPECT_EQ(g.GetReasons(g.Add<MaxPool2DLayer>(type({1, 2, 2, 8}, kStep), {x}, NNSize{2, 2},
                                                    NNSize{2, 2}, NNPadding{})),
                 reason);
-      // Tables know no factors.
+      // A sigmoid is looked up in a table, and needs no factor.
       EXPECT_EQ(g.GetReasons(g.Add<SigmoidLayer>(same, {x})), "");
     }
   }
 }
 
-TEST(SupportReasons, Movements) {
+TEST(SupportReasons, OfLayersThatMoveData) {
   Trial old(kHalf, k17), g(kHalf, k20);
   EXPECT_EQ(g.GetReasons(Make<PadLayer>(g, {1, 8, 8, 16}, {1, 100, 100, 16},
                                         {g.MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})),
@@ -311,8 +321,9 @@ TEST(SupportReasons, Movements) {
             "the shape of the output should be <1 x 4 x 4 x 16>, but is <? x 4 x 4 x 16>\n");
 }
 
-// Where they have to be counted, there can't be too many pixels or pictures.
-TEST(SupportReasons, ManyPixels) {
+// Some transposes end in a reshape, which takes up to 65,535 rows in all images together. Commands
+// count up to 255 images.
+TEST(SupportReasons, OfTransposesAndPacksWithTooManyRowsOrImages) {
   Trial g(kHalf, k20);
   const auto transpose = [&](const Dimensions& from, const std::vector<int32_t>& order) {
     Dimensions to;
@@ -328,17 +339,17 @@ TEST(SupportReasons, ManyPixels) {
   EXPECT_EQ(transpose({1, 255, 257, 2}, {1, 2, 0, 3}), "");
   EXPECT_EQ(transpose({2, 255, 258, 2}, {1, 2, 0, 3}), "");
 
-  const auto pack = [&](uint32_t pictures) {
+  const auto pack = [&](uint32_t images) {
     Tensor* x = g.AddInput({4, 4, 8});
     return g.GetReasons(
-        g.Add<PackLayer>(g.Type({pictures, 4, 4, 8}), std::vector<Tensor*>(pictures, x), 0u));
+        g.Add<PackLayer>(g.Type({images, 4, 4, 8}), std::vector<Tensor*>(images, x), 0u));
   };
   EXPECT_EQ(pack(255), "");
   EXPECT_EQ(pack(256), "batch size should be smaller than 256\n");
 }
 
-// Who reads the result decides.
-TEST(SupportReasons, FewChannelsBehindDepthToSpace) {
+// A result with few channels is fine for the caller, but some layers can't read it.
+TEST(SupportReasons, OfDepthToSpaceWithFewChannels) {
   Trial old(kHalf, k17), g(kHalf, k20);
   Tensor* x = Make<DepthToSpaceLayer>(old, {1, 4, 4, 8}, {1, 8, 8, 2}, {}, 2);
   old.AddOutput(x);
@@ -352,33 +363,35 @@ TEST(SupportReasons, FewChannelsBehindDepthToSpace) {
             "DepthToSpaceLayer with OC=1, and one of the users is Convolution-family op\n");
 }
 
-TEST(SupportReasons, Boxes) {
+TEST(SupportReasons, OfCrops) {
   Trial g(kHalf, k20);
-  const auto crop = [&](const std::vector<float>& box, int32_t picture) {
+  const auto crop = [&](const std::vector<float>& box, int32_t image) {
     Tensor* boxes = g.context.CreateConstant<float>({DataType::Float32, {1, 4}}, box);
     return g.GetReasons(Make<CropAndResizeLayer>(g, {2, 8, 8, 16}, {1, 8, 8, 16},
-                                                 {boxes, g.MakeInts({picture})}, 0.0f,
+                                                 {boxes, g.MakeInts({image})}, 0.0f,
                                                  ResizeMode::kBilinear));
   };
   EXPECT_EQ(crop({0, 0, 1, 1}, 1), "");
   EXPECT_EQ(crop({0.5, 0.2, 0.4, 0.9}, 1), "Y2 must be larger than Y1 (boxId=0)\n");
   EXPECT_EQ(crop({0, 0, 1, 1}, 2), "Box index must be in the range [0, 2) (boxId=0)\n");
 
-  // The first generation always reads up to the next pixel. One such box is enough.
+  // ZUNA 1.5 always reads up to the next pixel, and finds no tiles for some boxes because of that.
+  // One of them is enough to refuse the layer.
   Trial first(kHalf, TargetId::ZUNA_1_5);
-  const auto cut = [&](float end, float otherEnd) {
+  const auto cropTwice = [&](float end, float otherEnd) {
     Tensor* boxes = first.context.CreateConstant<float>({DataType::Float32, {2, 4}},
                                                         {0, 0, 1, end, 0, 0, 1, otherEnd});
     return first.GetReasons(Make<CropAndResizeLayer>(first, {1, 11, 11, 16}, {2, 8, 8, 16},
                                                      {boxes, first.MakeInts({0, 0})}, 0.0f,
                                                      ResizeMode::kBilinear));
   };
-  EXPECT_EQ(cut(0.7f, 0.7f), "");
-  EXPECT_THAT(cut(0.7f, 0.75f), testing::StartsWith("Can't find a valid tile.\n"));
+  EXPECT_EQ(cropTwice(0.7f, 0.7f), "");
+  EXPECT_THAT(cropTwice(0.7f, 0.75f), testing::StartsWith("Can't find a valid tile.\n"));
 }
 
-// These numbers of channels are prime: a convolution converts, from every one to every other.
-TEST(SupportReasons, ConversionsOfManyChannels) {
+// A convolution converts between integers and floats. Many channels become fewer ones with more
+// columns beforehand, but not these, since their numbers are prime.
+TEST(SupportReasons, OfConversionsWithManyChannels) {
   Trial g(kHalf, k20);
   const auto convert = [&]<typename T>(DataType from, DataType to, uint32_t channels) {
     const auto type = [&](DataType element) { return Shape(element, {1, channels}, 1.0f / 64, 0); };
@@ -388,10 +401,10 @@ TEST(SupportReasons, ConversionsOfManyChannels) {
     return reasons.empty() ? "" : host::TakeLogTexts().at(0);
   };
   const auto quantize = [&](uint32_t channels) {
-    return convert.operator()<QuantizeLayer>(kHalf, kByte, channels);
+    return convert.operator()<QuantizeLayer>(kHalf, kUInt8, channels);
   };
   const auto dequantize = [&](uint32_t channels) {
-    return convert.operator()<DequantizeLayer>(kByte, kHalf, channels);
+    return convert.operator()<DequantizeLayer>(kUInt8, kHalf, channels);
   };
   EXPECT_EQ(quantize(2557), "");
   EXPECT_THAT(quantize(3001), testing::HasSubstr("it converts 3001 channels, which don't fit"));
@@ -399,7 +412,8 @@ TEST(SupportReasons, ConversionsOfManyChannels) {
   EXPECT_THAT(dequantize(65521), testing::HasSubstr("it converts 65521 channels"));
 }
 
-TEST(SupportReasons, OpenExtents) {
+// Only the batch can be dynamic, and not for every kind of layer.
+TEST(SupportReasons, OfDynamicExtents) {
   Trial g(kHalf, k20);
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})})), "");
   Tensor* x = g.AddInput({kDynamic, 8, 8, 16});
@@ -409,10 +423,11 @@ TEST(SupportReasons, OpenExtents) {
             "Dynamic shape not supported.\nDynamic shape not supported.\n");
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({kDynamic, kDynamic})})),
             "Only support dynamic batch forReLULayer\nOnly support dynamic batch forReLULayer\n");
-  // The runtime would write the batch of the network into its commands.
+  // Once the batch is known, the runtime writes it into all commands. It can't tell that this one
+  // has its own.
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})})),
             "fixed batch in a network with dynamic batch\n");
-  // Each picture would make three rows.
+  // Each image must make one row of the result. With 3 x 16 elements it would make three.
   const auto connect = [&](const Dimensions& dims) {
     Tensor *input = g.AddInput(dims), *weights = g.MakeConstant({8, 16});
     return g.GetReasons(g.Add<FullyConnectedLayer>(
@@ -422,7 +437,8 @@ TEST(SupportReasons, OpenExtents) {
   EXPECT_EQ(connect({kDynamic, 3, 1, 16}), "pictures of an open batch should have 16 elements\n");
 }
 
-TEST(SupportedTypes, FloatsMayBeRelaxed) {
+// `relaxFp32` allows to compute 32-bit floats in half precision.
+TEST(SupportedTypes, FloatsNeedPermissionForHalfPrecision) {
   Trial g(DataType::Float32, k20);
   const Tensor* result = g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})});
   EXPECT_EQ(g.GetReasons(result), "cannot support Float32 input\ncannot support Float32 output\n");
@@ -430,7 +446,7 @@ TEST(SupportedTypes, FloatsMayBeRelaxed) {
   EXPECT_EQ(g.GetReasons(result), "");
 }
 
-// Tools read these masks.
+// Tools read these masks of types, so their bits must stay.
 TEST(SupportedTypes, EachTypeHasABit) {
   const std::pair<DataType, int> bits[] = {
       {DataType::Boolean, 1},          {DataType::Int4, 2},    {DataType::Int8Asymmetric, 6},

@@ -1,6 +1,7 @@
 #include "tests/support/ZunaRun.h"
 
-// A layer or a few, compiled as a whole and run on the accelerator's engine: each is easily wrong.
+// Networks of a few layers that are easily computed wrongly. Each is compiled, run on the simulated
+// accelerator, and compared with the plain kernels.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -12,12 +13,14 @@ using test::ZunaGraph;
 constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
                    kInt16 = DataType::Int16Symmetric, kHalf = DataType::Float16;
 
+// Returns a part of `from` for each box, resized to `to`. Each box is given by its top, left,
+// bottom and right edge, from 0 to 1, and lies in one of the `images`.
 Tensor* Crop(ZunaGraph& g, Tensor* from, const NNSize& to, const std::vector<float>& boxes,
-             std::vector<int32_t> pictures = {0}) {
-  const uint32_t count = pictures.size();
+             std::vector<int32_t> images = {0}) {
+  const uint32_t count = images.size();
   const Dimensions dims{count, to.height, to.width, from->shape[3]};
   Tensor* corners = g.context.CreateConstant<float>({DataType::Float32, {count, 4}}, boxes);
-  return g.Add<CropAndResizeLayer>(g.Type(dims), {from, corners, g.MakeInts(std::move(pictures))},
+  return g.Add<CropAndResizeLayer>(g.Type(dims), {from, corners, g.MakeInts(std::move(images))},
                                    0.0f, ResizeMode::kBilinear);
 }
 
@@ -31,11 +34,11 @@ const struct {
   const char* name;
   DataType type;
   Tensor* (*build)(ZunaGraph&);
-  float steps = 1;
-  TargetId::Kind onlyFrom = TargetId::UnknownTarget;
-  const char* argument = nullptr;
+  float steps = 1;                                    // that results may be off
+  TargetId::Kind onlyFrom = TargetId::UnknownTarget;  // older generations don't take the layers
+  const char* argument = nullptr;                     // of the compiler
 } kNetworks[] = {
-    {"the mean of numbers beyond the range of the result", kUInt8,
+    {"means of numbers that lie beyond the range of the result", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<AvgPool2DLayer>(g.Type({1, 2, 2, 16}, 0.3f), {g.AddInput({1, 8, 8, 16})},
                                     NNSize{4, 4}, NNSize{4, 4}, NNPadding{});
@@ -44,32 +47,32 @@ const struct {
      [](ZunaGraph& g) {
        return g.Pool<AvgPool2DLayer>(g.AddInput({1, 6, 6, 4096}), {6, 6});
      }},
-    {"every second number without its sign, in a type that has none", kUInt8,
+    {"a quadratic mean of single pixels, in a type without negative numbers", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<L2Pool2DLayer>({DataType::UInt8Asymmetric, {1, 2, 2, 16}, 1 / 255.0f},
                                    {g.AddInput({1, 4, 4, 16})}, NNSize{1, 1}, NNSize{2, 2},
                                    NNPadding{});
      }},
-    {"quadratic means in finer steps than the numbers", kUInt8,
+    {"quadratic means in finer steps than the input", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<L2Pool2DLayer>({DataType::UInt8Asymmetric, {1, 2, 2, 16}, 1 / 255.0f},
                                    {g.AddInput({1, 8, 8, 16})}, NNSize{4, 4}, NNSize{4, 4},
                                    NNPadding{});
      }},
-    {"numbers cut off at 1, in finer steps", kUInt8,
+    {"ReLU1 with a result in finer steps than its input", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 4, 4, 16});
        x = g.Add<ElementWiseAddLayer>(g.Type({1, 4, 4, 16}, 2.01f), {x, x});
        g.AddOutput(g.Add<ReLU1Layer>(g.Type({1, 4, 4, 16}, 0.94f), {x}));
        return g.Add<ReLU1Layer>(g.Type({1, 4, 4, 16}, 1.2f), {x});
      }},
-    {"a convolution, blocks of one pixel and a reshape", kInt8,
+    {"a convolution, a BatchToSpace with blocks of one pixel, and a reshape", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {});
        x = g.Add<BatchToSpaceLayer>({x, g.MakeInts({1, 1}), g.MakePairs({0, 0, 0, 0})});
        return g.Add<ReshapeLayer>({x->shape.type, {1, 4, 9, 16}, x->shape.quant}, {x});
      }},
-    {"a transposed convolution without stride, and a reshape", kInt8,
+    {"a transposed convolution with a stride of 1, and a reshape", kInt8,
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({1, 8, 8, 16}), *filter = g.MakeConstant({16, 3, 3, 16});
        x = g.Add<TransposeConv2DLayer>(g.Type({1, 8, 8, 16}, 13),
@@ -78,7 +81,7 @@ const struct {
        return g.Add<ReshapeLayer>({x->shape.type, {1, 4, 16, 16}, x->shape.quant}, {x});
      },
      1, TargetId::UnknownTarget, "--use-sw-deconv"},
-    {"a transposed convolution of which a phase reads all pixels, each with many channels", kHalf,
+    {"a transposed convolution of many channels, in which a plain one reads all pixels", kHalf,
      [](ZunaGraph& g) {
        g.options.softwareDeconv = true;
        Tensor *x = g.AddInput({1, 2, 2, 3072}), *filter = g.MakeConstant({16, 3, 3, 3072});
@@ -87,7 +90,7 @@ const struct {
                                           NNPadding{1, 1, 1, 1}, NNSize{1, 1});
      },
      4, TargetId::UnknownTarget, "--use-sw-deconv"},
-    {"a transposed convolution in parts, with hardly larger steps than its products", kUInt8,
+    {"a transposed convolution in parts, with a scale hardly above that of its products", kUInt8,
      [](ZunaGraph& g) {
        g.options.softwareDeconv = true;
        Tensor* x = g.AddInput({1, 1, 1, 1100});
@@ -110,33 +113,33 @@ const struct {
        return Crop(g, g.AddInput({1, 1, 17, 16}), {5, 1}, {0, 0, 1, 0.7f});
      },
      4, TargetId::ZUNA_1_7},
-    {"boxes of a larger picture", kHalf,
+    {"boxes of two larger images", kHalf,
      [](ZunaGraph& g) {
        return Crop(g, g.AddInput({2, 19, 23, 16}), {6, 7}, {0.5f, 0.4f, 1, 1, 0, 0.25f, 0.5f, 0.9f},
                    {1, 0});
      },
      4, TargetId::ZUNA_1_7},
-    {"a box from the second pixel on, which floats put just before it", kHalf,
+    {"a box that begins at the second pixel, or just before it once its edge is rounded", kHalf,
      [](ZunaGraph& g) {
        return Crop(g, g.AddInput({1, 1, 56, 16}), {8, 1}, {0, 1 / 55.0f, 1, 15 / 55.0f});
      },
      4, TargetId::ZUNA_1_7},
-    {"half of a long row", kHalf,
+    {"a box of half a long row", kHalf,
      [](ZunaGraph& g) {
        return Crop(g, g.AddInput({1, 1, 1025, 16}), {5, 1}, {0, 0.5f, 1, 1});
      },
      4, TargetId::ZUNA_1_7},
-    {"some channels for several outputs each", kInt8,
+    {"a depthwise convolution of some channels, with several outputs for each", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 8, 8, 32});
        return g.Convolve<DepthwiseConv2DLayer>(Slice(g, x, {0, 0, 0, 3}, {1, 8, 8, 4}), 64, {});
      }},
-    {"300 pictures in another scale", kUInt8,
+    {"a requantisation of 300 images", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({300, 2, 2, 16});
        return g.Add<RequantizeLayer>({DataType::UInt8Asymmetric, x->shape.dims(), 0.01f, 100}, {x});
      }},
-    {"many pictures, and rows of them, that a transposition leaves in order", kInt8,
+    {"transposes of many images and rows that leave all numbers in their order", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({300, 1, 1, 64});
        g.AddOutput(g.Add<TransposeLayer>(x->shape, {x, g.MakeInts({0, 2, 1, 3})}));
@@ -144,16 +147,16 @@ const struct {
                                     {g.AddInput({1, 217, 1, 630}), g.MakeInts({1, 3, 0, 2})});
      },
      1, TargetId::ZUNA_2_0},
-    {"a convolution with 65,536 products for its whole picture", kInt8,
+    {"a convolution whose window covers the whole image, with 65,536 products", kInt8,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 4, 4096}), 16, {4, 4});
      }},
-    {"16-bit sums with a scale for each channel", kInt16,
+    {"a 16-bit convolution with a scale for each channel", kInt16,
      [](ZunaGraph& g) {
        static const std::vector<float> scales = [] {
-         std::vector<float> all(16);
-         for (size_t i = 0; i < all.size(); ++i) all[i] = (i + 8) * 0x1p-19f;
-         return all;
+         std::vector<float> values(16);
+         for (size_t i = 0; i < values.size(); ++i) values[i] = (i + 8) * 0x1p-19f;
+         return values;
        }();
        Tensor* x = g.AddInput({1, 4, 4, 64});
        std::vector<int16_t> weights(16 * 64);
@@ -163,7 +166,7 @@ const struct {
        Tensor* bias = MakeBiasTensor(g.context, g.Type({1, 4, 4, 16}), x, filter, nullptr);
        return g.Convolve<Conv2DLayer>(x, filter, bias, {1, 1}, 16);
      }},
-    {"channels without weights, in far smaller steps than the others", kUInt8,
+    {"a convolution with zero weights in some channels, whose scales are far smaller", kUInt8,
      [](ZunaGraph& g) {
        static constexpr float kScales[] = {0x1p-58f, 0x1p-40f, 0x1p-7f};
        Tensor* x = g.AddInput({1, 4, 4, 16});
@@ -173,118 +176,118 @@ const struct {
        Tensor* bias = g.context.CreateConstant<int32_t>(sums, {INT32_MAX, INT32_MIN, 1000});
        return g.Convolve<Conv2DLayer>(x, filter, bias, {1, 1}, 16);
      }},
-    {"a small number less a large one", kUInt8,
+    {"small numbers minus large ones", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<ElementWiseSubLayer>(
            g.Type({1, 4, 4, 16}, 2),
            {g.AddInput(g.Type({1, 4, 4, 16}, 0.25f)), g.AddInput({1, 4, 4, 16})});
      }},
-    {"halves from 16-bit channels, beyond the range of the input", kInt16,
+    {"a 16-bit depthwise convolution with half-precision results beyond the input's range", kInt16,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<DepthwiseConv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {});
        x->shape = {kHalf, x->shape};
        return x;
      },
      4},
-    {"something less a convolution", kUInt8,
+    {"an input minus a convolution", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 9, 9, 16}), 16, {});
        return g.Add<ElementWiseSubLayer>({g.AddInput(x->shape), x});
      },
      2},
-    {"a larger picture in a larger range", kUInt8,
+    {"an enlarged image in a larger range", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<ResizeLayer>(g.Type({1, 8, 8, 16}, 3), {g.AddInput({1, 4, 4, 16})},
                                  ResizeMode::kBilinear, true, false);
      }},
-    {"a part of a part", kUInt8,
+    {"a slice of a slice", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 8, 12, 16}), {0, 1, 2, 0}, {1, 7, 10, 16});
        return g.Add<ReLULayer>({Slice(g, x, {0, 2, 3, 0}, {1, 4, 5, 16})});
      }},
-    {"a computed filter of 3 x 3", kHalf,
+    {"a convolution with a computed filter of 3 x 3", kHalf,
      [](ZunaGraph& g) {
        Tensor* filter = g.Add<ReLULayer>({g.AddInput({16, 3, 3, 32})});
        Tensor* x = g.AddInput({1, 6, 6, 32});
        return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 16), {}, 16);
      },
      8, TargetId::ZUNA_2_0},
-    {"the sum of 90,000 halves", kHalf,
+    {"the sum of 90,000 half-precision numbers", kHalf,
      [](ZunaGraph& g) {
        return g.Add<SumLayer>(g.Type({1, 1, 1, 8}),
                               {g.AddInput({1, 300, 300, 8}), g.MakeInts({1, 2})}, true);
      },
      16},
-    {"ones divided by less", kHalf,
+    {"ones divided by numbers below 1", kHalf,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<SigmoidLayer>({g.AddInput({1, 1, 1, 8})});
        Tensor* ones = g.MakeConstant(g.Type({1, 4, 4, 8}), [](size_t) { return 1; });
        return g.Add<ElementWiseDivLayer>(g.Type({1, 4, 4, 8}), {ones, x});
      },
      4, TargetId::ZUNA_2_0},
-    {"an odd channel to convolve", kInt8,
+    {"a convolution that reads from an odd channel on", kInt8,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(
            Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 5}, {1, 4, 4, 32}), 16, {});
      }},
-    {"some channels to convolve to four", kInt16,
+    {"a convolution of some channels, with four outputs", kInt16,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(
            Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 6}, {1, 4, 4, 32}), 4, {1, 1});
      }},
-    {"some channels to add", kInt8,
+    {"a sum of some channels and an input", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 4, 4, 48}), {0, 0, 0, 8}, {1, 4, 4, 32});
        return g.Add<ElementWiseAddLayer>({x, g.AddInput({1, 4, 4, 32})});
      }},
-    {"some channels to add to a convolution", kInt8,
+    {"a sum of a convolution and some channels", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 16, {1, 1});
        Tensor* y = Slice(g, g.AddInput({1, 8, 8, 48}), {0, 0, 0, 8}, {1, 8, 8, 16});
        return g.Add<ElementWiseAddLayer>(g.Type({1, 8, 8, 16}, 6), {x, y});
      },
      2},
-    {"some of very many channels", kInt8,
+    {"a depthwise convolution of 2,048 out of 2,064 channels", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 4, 4, 2064}), {0, 0, 0, 5}, {1, 4, 4, 2048});
        return g.Convolve<DepthwiseConv2DLayer>(x, 2048, {});
      }},
-    {"some channels with a computed filter each", kHalf,
+    {"a depthwise convolution of some channels, with a computed filter", kHalf,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 6, 6, 32}), {0, 0, 0, 5}, {1, 6, 6, 16});
        Tensor* filter = g.Add<ReLULayer>({g.AddInput({1, 3, 3, 16})});
        return g.Convolve<DepthwiseConv2DLayer>(x, filter, g.MakeBias(x, filter, 16), {}, 9);
      },
      8, TargetId::ZUNA_2_0},
-    {"a stride over many odd channels", kInt8,
+    {"a convolution with a stride of 2 that reads some of many channels", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 15, 15, 784}), {0, 0, 0, 8}, {1, 15, 15, 776});
        return g.Convolve<Conv2DLayer>(x, 8, {3, 3, {2, 2}});
      }},
-    {"a computed filter for each channel", kInt16,
+    {"a depthwise convolution with a computed filter", kInt16,
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({1, 6, 6, 16}), *filter = g.AddInput({1, 3, 3, 16});
        return g.Convolve<DepthwiseConv2DLayer>(x, filter, g.MakeBias(x, filter, 16), {}, 9);
      },
      64, TargetId::ZUNA_2_0},
-    {"a box of a reshaped picture", kHalf,
+    {"a box of a reshaped image", kHalf,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<ReshapeLayer>(g.Type({2, 1, 4, 31}), {g.AddInput({2, 4, 31})});
        return Crop(g, x, {3, 1}, {0, 0, 1, 1}, {1});
      },
      4, TargetId::ZUNA_1_7},
-    {"a box of few channels", kHalf,
+    {"a box of an image with few channels", kHalf,
      [](ZunaGraph& g) {
        return Crop(g, g.AddInput({1, 5, 9, 3}), {4, 7}, {0, 0.4f, 1, 1});
      },
      4, TargetId::ZUNA_1_7},
-    {"the first channels of a convolution to convolve", kInt8,
+    {"a convolution of the first channels of another one", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 32, {1, 1});
        return g.Convolve<Conv2DLayer>(Slice(g, x, {0, 0, 0, 0}, {1, 8, 8, 16}), 16, {1, 1});
      },
      2},
-    {"the last channels of a convolution to convolve", kInt8,
+    {"a convolution of the last channels of another one", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 32, {1, 1});
        return g.Convolve<Conv2DLayer>(Slice(g, x, {0, 0, 0, 4}, {1, 8, 8, 28}), 16, {1, 1});
@@ -297,7 +300,7 @@ const struct {
        return g.Convolve<Conv2DLayer>(x, 16, {1, 1});
      },
      2},
-    {"a part of a reshaped picture", kInt8,
+    {"a slice of a reshaped image", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 4, 6, 32});
        x = g.Add<ReshapeLayer>(g.Type({1, 8, 3, 32}), {x});

@@ -17,13 +17,16 @@ namespace {
 using compiler::TargetId;
 using test::ReversingEngine;
 
+// Returns the description of a phone with two cores of ZUNA, and with this version of the
+// accelerator system.
 std::string MakeMachine(uint32_t kolvex, uint32_t version) {
   return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
                           "devices": {{"ZUNA": {{"version": {}, "amount": 2}}}}}})",
                      kolvex, version);
 }
 
-// Without a global placement, which leaves tensors where other results look for them.
+// --disable-gba turns off the global buffer allocation. With it, other results could rely on where
+// tensors lie, so that none could be moved for the second core.
 CompilerOptions MakeOptions(TargetId::Kind target, uint8_t cores) {
   CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"", "--disable-gba"}));
   options.targets = {target};
@@ -32,7 +35,8 @@ CompilerOptions MakeOptions(TargetId::Kind target, uint8_t cores) {
   return options;
 }
 
-// What somebody makes of the network who splits it while loading. Nothing when one core runs it.
+// Splits a network that was compiled for one core, as a loader can. Returns the stored network for
+// two cores, or nothing when it can't be split.
 std::vector<uint8_t> SplitStored(std::span<const uint8_t> stored, multicore::Strategy strategy) {
   const auto network = CompiledNetworkLoader::Load(stored);
   dla::CompiledResult& result = *network->GetFirstGraph().mCompiledResults.front();
@@ -63,17 +67,20 @@ size_t CountCores(Runtime& runtime) {
   return results.front()->mCodeInfoTable.size();
 }
 
+// The parameters are a generation and its number in the description of the phone.
 class TwoCoresTest : public testing::TestWithParam<std::pair<TargetId::Kind, uint32_t>> {};
 
-// Whichever core is faster, and from a file, too.
-TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
+// Two cores must give the same numbers as one. That holds whichever core is faster, and for
+// networks that are split while they are compiled or later. QUIREN_RANDOM_NETWORKS says how many
+// networks there are.
+TEST_P(TwoCoresTest, GiveTheNumbersOfOneCore) {
   const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(2000000, version));
+  const test::Machine machine(MakeMachine(/*kolvex=*/2000000, version));
   RegisterAll();
   using test::RandomZunaNetwork;
   const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
   const int count = wanted ? std::atoi(wanted) : 200;
-  int split = 0, splitLater = 0, spoilt = 0;
+  int split = 0, splitLater = 0, wrongWithoutWaits = 0;
   for (int seed = 1; seed <= count; ++seed) {
     SCOPED_TRACE(fmt::format("seed {}", seed));
     RandomZunaNetwork network(seed, target, RandomZunaNetwork::Purpose::kNumbers);
@@ -97,7 +104,8 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
     ASSERT_TRUE(runtime->Prepare());
     EXPECT_EQ(example.Infer(*runtime), expected);
 
-    // In fresh memory, where no results of before are left.
+    // This engine runs the cores in the other order. Memory is fresh, so that no earlier results
+    // are left there.
     ReversingEngine engine;
     const auto restoreAndInfer = [&](const std::vector<uint8_t>& bytes) {
       runtime = Runtime::CreateDefault();
@@ -112,18 +120,22 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOne) {
       ++splitLater;
       EXPECT_EQ(restoreAndInfer(bytes), expected);
     }
+
+    // When no core waits for the other one, many results must be wrong. Else this test would prove
+    // nothing.
     engine.ignoresWaits = true;
-    spoilt += restoreAndInfer(stored) != expected;
+    wrongWithoutWaits += restoreAndInfer(stored) != expected;
   }
   EXPECT_GT(split, count / 20);
   EXPECT_EQ(splitLater, split * 3);
-  EXPECT_GT(spoilt, split / 3);
+  EXPECT_GT(wrongWithoutWaits, split / 3);
 }
 
-// The first accelerator system gets code for one core, and what it takes to split it.
-TEST_P(TwoCoresTest, AreLeftToTheLoaderOfTheFirstSystem) {
+// The first version of the accelerator system only takes code for one core. The compiler adds a
+// schedule by which a loader can split it.
+TEST_P(TwoCoresTest, AreLeftToTheLoaderOnTheFirstSystem) {
   const auto [target, version] = GetParam();
-  const test::Machine machine(MakeMachine(1000000, version));
+  const test::Machine machine(MakeMachine(/*kolvex=*/1000000, version));
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = network.AddInput({1, 8, 8, 16});
   for (uint32_t i = 0; i < 4; ++i) {

@@ -13,7 +13,8 @@
 #include "tests/support/ZunaNetworks.h"
 #include "tests/support/ZunaRun.h"
 
-// Whole networks, compiled for the accelerator and run on its engine.
+// Networks that are compiled for ZUNA 1.5 to 2.1, run on the simulated accelerator, and compared
+// with the plain kernels. Comparisons are in steps of the result's type.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -24,16 +25,16 @@ using test::GraphRunner;
 class ZunaBackendTest : public ZunaPhoneTest {};
 
 TEST_P(ZunaBackendTest, RunsMobileNet) {
-  test::ZunaGraph halves(qir::DataType::Float16, target);
-  AddMobileNetV1(halves, 64, 16);
-  EXPECT_LT(RunAndCompare(halves), 4);
-  // With random weights, a step more or less grows from block to block.
-  test::ZunaGraph bytes(qir::DataType::UInt8Asymmetric, target);
-  AddMobileNetV1(bytes, 64, 16, 2);
-  EXPECT_LT(RunAndCompare(bytes), 2.01f);
+  test::ZunaGraph halfPrecision(qir::DataType::Float16, target);
+  AddMobileNetV1(halfPrecision, 64, 16);
+  EXPECT_LT(RunAndCompare(halfPrecision), 4);
+  // With random weights, rounding errors grow from block to block. So this network has only two.
+  test::ZunaGraph quantised(qir::DataType::UInt8Asymmetric, target);
+  AddMobileNetV1(quantised, 64, 16, 2);
+  EXPECT_LT(RunAndCompare(quantised), 2.01f);
 }
 
-// What the compiler gives to the accelerator must run there.
+// A layer that the backend says it supports must also run.
 TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
   uint32_t count = 0;
   for (const test::ZunaLayer& layer : test::kLayers) {
@@ -46,7 +47,7 @@ TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
       graph.AddOutput(result);
       if (!IsTaken(graph)) continue;
       ++count;
-      // Some functions of 16-bit numbers go through halves.
+      // Some functions of 16-bit integers are computed in half precision.
       const float unit = type == qir::DataType::Int16Symmetric ? 64 : 1.01f;
       EXPECT_LE(RunAndCompare(graph), layer.steps * unit);
     }
@@ -54,7 +55,8 @@ TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
   EXPECT_GT(count, 150u);
 }
 
-// The last row of what the first convolution gives lies outside of the second one's windows.
+// The windows of the second convolution don't reach the last row of the first one's result. Both
+// run as a pair that shares its tiles.
 TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
   test::ZunaGraph graph(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = graph.AddInput({1, 4, 7, 32});
@@ -63,13 +65,14 @@ TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
   EXPECT_LE(RunAndCompare(graph), 1.01f);
 }
 
-// The accelerator would keep the weights of a single row as if there were 512 outputs.
-TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
-  constexpr auto kByte = qir::DataType::UInt8Asymmetric, kHalf = qir::DataType::Float16;
+// With a single row of input, the accelerator needs as much room for the weights as if there were
+// 512 outputs. Here there are 10, and the compiled network must not become so large.
+TEST_P(ZunaBackendTest, NeedsLittleRoomForTheWeightsOfFewOutputs) {
+  constexpr auto kUInt8 = qir::DataType::UInt8Asymmetric, kHalf = qir::DataType::Float16;
   const std::pair<qir::DataType, qir::Dimensions> cases[] = {
-      {kByte, {1, 30001}},
-      {kByte, {1, 5, 5, 1200}},
-      {kByte, {1, 98304}},
+      {kUInt8, {1, 30001}},
+      {kUInt8, {1, 5, 5, 1200}},
+      {kUInt8, {1, 98304}},
       {kHalf, {1, 50176}},
   };
   for (const auto& [type, dims] : cases) {
@@ -78,7 +81,8 @@ TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
     qir::Tensor* x = graph.AddInput(dims);
     const uint32_t inputs = x->shape.GetNumElements();
     if (target == TargetId::ZUNA_1_5 && inputs > 65535) continue;  // refused
-    // Neither half of a row has a sum that its type could hold: none may be rounded on its own.
+    // The sums of both halves of a row are larger than the result's type can hold. So the compiler
+    // may not compute and round them separately.
     qir::Tensor* filter = graph.MakeConstant(graph.Type({10, inputs}, 3), [&](size_t i) {
       return i % inputs < inputs / 2 ? 3 : -2.75f;
     });
@@ -92,11 +96,12 @@ TEST_P(ZunaBackendTest, KeepsFewWeightsInLittleRoom) {
     const auto computed = example.Infer(*runtime);
     ASSERT_TRUE(computed);
     EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}),
-              type == kByte ? 0 : 1.01f);
+              type == kUInt8 ? 0 : 1.01f);
   }
 }
 
-TEST_P(ZunaBackendTest, AddsUpWholePicturesInLittleRoom) {
+// The compiled network must not be much larger than the image.
+TEST_P(ZunaBackendTest, NeedsLittleRoomForSumsOfWholeImages) {
   if (target < TargetId::ZUNA_2_0) return;  // refuses so few channels
   test::ZunaGraph graph(qir::DataType::Int16Symmetric, target);
   qir::Tensor* x = graph.AddInput({1, 8, 8, 64});
@@ -107,8 +112,8 @@ TEST_P(ZunaBackendTest, AddsUpWholePicturesInLittleRoom) {
   EXPECT_LT(stored.size(), x->shape.GetByteSize() * 8);
 }
 
-// Only the processor normalises in between.
-TEST_P(ZunaBackendTest, SharesNetworksWithTheProcessor) {
+// ZUNA runs both convolutions, but only the CPU (NEON) runs the normalisation between them.
+TEST_P(ZunaBackendTest, SharesNetworksWithTheCpu) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = network.AddInput({1, 8, 8, 16});
   x = network.Convolve<qir::Conv2DLayer>(x, 20, {});
@@ -127,10 +132,10 @@ TEST_P(ZunaBackendTest, SharesNetworksWithTheProcessor) {
   EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
 }
 
-// ZUNA, whose first command reads where there is no memory.
-struct LostEngine : host::soc::Engine {
-  LostEngine() { host::soc::SetEngine(kType, this); }
-  ~LostEngine() override { host::soc::SetEngine(kType, nullptr); }
+// A simulated ZUNA whose first command reads from an address without memory.
+struct WrongAddressEngine : host::soc::Engine {
+  WrongAddressEngine() { host::soc::SetEngine(kType, this); }
+  ~WrongAddressEngine() override { host::soc::SetEngine(kType, nullptr); }
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
     auto& first = reinterpret_cast<zuna1::CommandRecord&>(command.buffers[1][0]);
     EXPECT_TRUE(first.Set(zuna1::Field::inputAddress, 0x1000));
@@ -141,20 +146,21 @@ struct LostEngine : host::soc::Engine {
   Engine& engine = *host::soc::FindEngine(kType);
 };
 
-TEST_P(ZunaBackendTest, NamesAddressesWithoutMemory) {
+TEST_P(ZunaBackendTest, LogsWhichCommandReadsFromAWrongAddress) {
   test::ZunaGraph network(qir::DataType::Float16, target);
   network.AddOutput(network.Add<qir::ReLULayer>({network.AddInput({1, 4, 4, 16})}));
   const test::NetworkExample example(network.graph);
   const auto runtime = Compile(network).runtime;
   ASSERT_TRUE(runtime);
-  const LostEngine engine;
+  const WrongAddressEngine engine;
   host::TakeLogTexts();
   EXPECT_FALSE(example.Infer(*runtime));
   EXPECT_THAT(host::TakeLogTexts(),
               testing::Contains(testing::HasSubstr("command 1 of 1: inputAddress is 0x1000")));
 }
 
-// The compiler asks beforehand whether layers fit. When one doesn't all the same, nothing is left.
+// This layer doesn't fit the accelerator. The compiler would have asked beforehand, which the test
+// leaves out.
 TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
   test::ZunaGraph graph(qir::DataType::Float16, target);
   qir::Tensor *x = graph.AddInput({8, 256}), *weights = graph.MakeConstant({20'000, 256});
@@ -169,7 +175,7 @@ TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
   EXPECT_EQ(task.TakeResult(), nullptr);
 }
 
-// Whole networks, as they are: only the softmax may be left to the processor.
+// ZUNA takes all layers but the softmax, which may be left to the CPU.
 TEST_P(ZunaBackendTest, TakesMobileNets) {
   const auto v1 = bench::MobileNetV1(), v2 = bench::MobileNetV2();
   const struct {
@@ -205,7 +211,8 @@ TEST_P(ZunaBackendTest, TakesMobileNets) {
   }
 }
 
-// For profiles, when the compiler is asked for it.
+// With --gen-debug-info, the compiled network says which operations of the caller each command
+// runs. Profiles show their names.
 TEST_P(ZunaBackendTest, NamesTheOperationsOfEachCommand) {
   test::ZunaGraph network(qir::DataType::Float16, target);
   qir::Tensor* x = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
@@ -235,7 +242,7 @@ TEST_P(ZunaBackendTest, NamesTheOperationsOfEachCommand) {
   EXPECT_EQ(names, "0: Conv2DLayer ReLULayer\n1: TransposeLayer\n");
 }
 
-// QUIREN_RANDOM_NETWORKS says how many.
+// QUIREN_RANDOM_NETWORKS says how many, and QUIREN_FIRST with which one to begin.
 TEST_P(ZunaBackendTest, RunsRandomNetworks) {
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const uint32_t networks = given ? std::atoi(given) : 100;
@@ -252,7 +259,7 @@ TEST_P(ZunaBackendTest, RunsRandomNetworks) {
     }
     const auto getTolerance = [&](size_t output, float) { return tolerances[output]; };
     const Results results = CompileAndRun(network);
-    // Passes may have put a layer that isn't taken in the place of one that is.
+    // A pass can replace a layer that the accelerator takes by one that it doesn't take.
     if (results.status == CompileStatus::kNoExecPlan) continue;
     ++taken;
     EXPECT_LE(Compare(results, getTolerance), 1.01f) << "network " << i << "\n" << layers;
@@ -261,7 +268,7 @@ TEST_P(ZunaBackendTest, RunsRandomNetworks) {
   EXPECT_GT(taken, networks / 2);
 }
 
-// Neither what was computed before nor where tensors lie changes a number.
+// Results must not depend on what was computed before, nor on where tensors lie in memory.
 TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
   for (uint32_t i = 0; i < 40; ++i) {
     SCOPED_TRACE(fmt::format("network {}", i));
@@ -289,6 +296,7 @@ TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
   }
 }
 
+// Each network is compiled in two other processes, whose new memory is filled with different bytes.
 TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
   for (uint32_t i = 0; i < 6; ++i) {
     if (!test::RandomZunaNetwork(i, target, test::RandomZunaNetwork::Purpose::kNumbers).IsTaken()) {
@@ -306,7 +314,7 @@ TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
   }
 }
 
-// Gives all tensors that hold one picture another number of them.
+// Gives all tensors with one image this number of images.
 void SetBatch(test::ZunaGraph& network, uint32_t batch) {
   const auto set = [&](qir::Tensor& tensor) {
     if (tensor.shape.GetRank() > 1 && tensor.shape[0] == 1) tensor.shape[0] = batch;
@@ -317,7 +325,8 @@ void SetBatch(test::ZunaGraph& network, uint32_t batch) {
   }
 }
 
-TEST_P(ZunaBackendTest, RunsAnyNumberOfPictures) {
+// A network whose batch is dynamic is compiled once, and then run with several numbers of images.
+TEST_P(ZunaBackendTest, RunsAnyBatchWithoutCompilingAgain) {
   uint32_t count = 0;
   for (const test::ZunaLayer& layer : test::kLayers) {
     for (const auto type : {qir::DataType::Float16, qir::DataType::UInt8Asymmetric}) {
@@ -330,27 +339,29 @@ TEST_P(ZunaBackendTest, RunsAnyNumberOfPictures) {
         SetBatch(*graph, batch);
         return graph;
       };
-      const auto open = make(qir::kDynamic);
-      if (!open || !IsTaken(*open)) continue;
-      std::vector<bool> isOpen;
-      for (const qir::Input* input : open->graph.inputs) isOpen.push_back(input->shape.IsDynamic());
-      if (!llvm::is_contained(isOpen, true)) continue;
+      const auto dynamic = make(qir::kDynamic);
+      if (!dynamic || !IsTaken(*dynamic)) continue;
+      std::vector<bool> isDynamic;  // by input
+      for (const qir::Input* input : dynamic->graph.inputs) {
+        isDynamic.push_back(input->shape.IsDynamic());
+      }
+      if (!llvm::is_contained(isDynamic, true)) continue;
       ++count;
-      const auto runtime = Compile(*open).runtime;
+      const auto runtime = Compile(*dynamic).runtime;
       ASSERT_TRUE(runtime);
       const auto run = [&](uint32_t batch) {
         test::NetworkExample example(make(batch)->graph);
-        example.isOpen = isOpen;
+        example.isOpen = isDynamic;
         const auto computed = example.Infer(*runtime);
         return computed ? Compare({{}, example.outputShapes, example.outputs, *computed})
                         : INFINITY;
       };
       for (const uint32_t batch : {1, 3, 16, 1}) {
-        EXPECT_LE(run(batch), 1.01f * layer.steps) << batch << " pictures";
+        EXPECT_LE(run(batch), 1.01f * layer.steps) << batch << " images";
       }
-      // Refused, so that nobody needs the numbers.
+      // 256 images are refused. So the numbers of the example, which has one image, don't matter.
       test::NetworkExample tooMany(make(1)->graph);
-      tooMany.isOpen = isOpen;
+      tooMany.isOpen = isDynamic;
       tooMany.SetShapes(make(256)->graph);
       EXPECT_FALSE(tooMany.Infer(*runtime));
     }

@@ -8,8 +8,12 @@ using compiler::TargetId;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// The engines work through a tile in blocks of one shape. Most layers have the shapes of
+// `Block::Id`: 0 to 8 are for 16 channels or more, 9 is for 4 channels, and 10 for 1. Fully
+// connected and depthwise layers have shapes of their own, which are numbered from 0.
 class BlockConfigsTest : public test::TileTest {
  protected:
+  // Return the ids of all shapes that the command can have.
   std::vector<int> GetIds(const qir::Layer& layer, TargetId::Kind target = TargetId::ZUNA_2_0,
                           BlockRules rules = {.skipPitches = true}) {
     return GetIds(Describe(layer), target, rules);
@@ -31,16 +35,18 @@ class BlockConfigsTest : public test::TileTest {
   }
 };
 
-TEST_F(BlockConfigsTest, ConvolutionsNeedDeepBlocksButForFewChannels) {
+TEST_F(BlockConfigsTest, ConvolutionsTakeBlocksOf4ChannelsOnlyForFewOutputs) {
+  // The larger the dilation, the fewer shapes can hold columns that lie so far apart.
   const char* deep = "f16[1,8,8,16] f16[16,3,3,16] f16[16] -> f16[1,8,8,16]";
   EXPECT_THAT(GetIds(MakeConv(deep)), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8));
   EXPECT_THAT(GetIds(MakeConv(deep, {1, 1}, {2, 2})), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7));
   EXPECT_THAT(GetIds(MakeConv(deep, {1, 1}, {4, 4})), ElementsAre(0, 1, 2, 3, 4, 6));
   EXPECT_THAT(GetIds(MakeConv(deep, {1, 1}, {8, 8})), ElementsAre(0, 1));
-  // One row of a block must not hold more than the engine can count.
+  // A row of the wider blocks would have more channels than the engine can count.
   EXPECT_THAT(GetIds(MakeConv("i8a[1,8,8,9000] i8a[16,1,1,9000] i32s[16] -> i8a[1,8,8,16]")),
               ElementsAre(2, 4, 5, 6, 7, 8));
 
+  // Blocks of 4 channels also need a stride of 1, 2 or 4, and a window of up to 64 pixels.
   const char* shallow = "f16[1,8,8,16] f16[3,3,3,16] f16[3] -> f16[1,8,8,3]";
   EXPECT_THAT(GetIds(MakeConv(shallow)), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
   EXPECT_THAT(GetIds(MakeConv(shallow, {3, 3})), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8));
@@ -48,7 +54,8 @@ TEST_F(BlockConfigsTest, ConvolutionsNeedDeepBlocksButForFewChannels) {
               ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8));
 }
 
-TEST_F(BlockConfigsTest, FullyConnectedLayersHaveOneForEachBatch) {
+// Only batches of 1, 2, 4 and 8 have one.
+TEST_F(BlockConfigsTest, FullyConnectedLayersHaveOneShapeForEachBatch) {
   const auto getIds = [this](int batch) {
     return GetIds(Make<qir::FullyConnectedLayer>(
         fmt::format("f16[{0},64] f16[100,64] f16[100] -> f16[{0},100]", batch)));
@@ -59,7 +66,9 @@ TEST_F(BlockConfigsTest, FullyConnectedLayersHaveOneForEachBatch) {
   EXPECT_THAT(getIds(16), IsEmpty());
 }
 
-TEST_F(BlockConfigsTest, DepthwiseConvolutionsHaveBlocksOfTheirOwn) {
+// They depend on whether the command shares its tiles with another one. The more channels there
+// are, the fewer shapes suit them.
+TEST_F(BlockConfigsTest, DepthwiseConvolutionsHaveShapesOfTheirOwn) {
   const auto getIds = [this](int channels, bool isFused) {
     auto& conv = Make<qir::DepthwiseConv2DLayer>(
         fmt::format("i8a[1,8,8,{0}] i8a[1,3,3,{0}] i32s[{0}] -> i8a[1,6,6,{0}]", channels));
@@ -72,7 +81,7 @@ TEST_F(BlockConfigsTest, DepthwiseConvolutionsHaveBlocksOfTheirOwn) {
   EXPECT_THAT(getIds(40000, false), IsEmpty());
 }
 
-TEST_F(BlockConfigsTest, OtherEnginesDependOnTheGeneration) {
+TEST_F(BlockConfigsTest, ShapesOfOtherLayersDependOnTheGeneration) {
   const auto& relu = Make<qir::ReLULayer>("f16[1,8,8,3] -> f16[1,8,8,3]");
   EXPECT_THAT(GetIds(relu, TargetId::ZUNA_1_7), ElementsAre(0, 9));
   EXPECT_THAT(GetIds(relu, TargetId::ZUNA_2_0), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
@@ -89,6 +98,7 @@ TEST_F(BlockConfigsTest, OtherEnginesDependOnTheGeneration) {
   EXPECT_THAT(GetIds(pool), ElementsAre(0, 1, 2));
   EXPECT_THAT(GetIds(pool, TargetId::ZUNA_1_5), ElementsAre(0));
 
+  // Where blocks of pixels are rearranged, the input's channels decide.
   for (const auto& [text, id] : {std::pair("i8a[1,8,8,1] -> i8a[1,4,4,4]", 10),
                                  {"i8a[1,8,8,4] -> i8a[1,4,4,16]", 9},
                                  {"i8a[1,8,8,8] -> i8a[1,4,4,32]", 0}}) {
@@ -99,12 +109,13 @@ TEST_F(BlockConfigsTest, OtherEnginesDependOnTheGeneration) {
   }
 }
 
-// 4C blocks need pixels that lie 4 channels apart, others whole units of 16 bytes.
-TEST_F(BlockConfigsTest, TensorsMustLieAsBlocksAreRead) {
+// Blocks of 4 channels need pixels that lie 4 channels apart in memory, larger ones need pixels
+// that lie a multiple of 16 bytes apart.
+TEST_F(BlockConfigsTest, ShapesMustSuitTheDistanceOfPixelsInMemory) {
   Info info = Describe(Make<qir::ReLULayer>("f16[1,8,8,3] -> f16[1,8,8,3]"));
-  const auto getIds = [&](uint32_t input, uint32_t output) {
-    info.inputPitch = input;
-    info.outputPitch = output;
+  const auto getIds = [&](uint32_t inputPitch, uint32_t outputPitch) {
+    info.inputPitch = inputPitch;
+    info.outputPitch = outputPitch;
     return GetIds(info, TargetId::ZUNA_1_7, {});
   };
   EXPECT_THAT(getIds(0, 0), ElementsAre(0, 9));  // not known yet
@@ -113,6 +124,7 @@ TEST_F(BlockConfigsTest, TensorsMustLieAsBlocksAreRead) {
   EXPECT_THAT(getIds(4, 16), ElementsAre(9));
   EXPECT_THAT(getIds(16, 4), IsEmpty());
 
+  // Only wide blocks can leave out a column that is read because an address has to be aligned.
   info.inputPitch = info.outputPitch = 0;
   info.invalidX = 1;
   EXPECT_THAT(GetIds(info, TargetId::ZUNA_1_7, {}), ElementsAre(9));

@@ -7,7 +7,7 @@
 #include "proprietary/backends/zuna/v1/tiling/Tiling.h"
 #include "tests/support/TileTest.h"
 
-// Layers that nobody thought of. QUIREN_RANDOM_COMMANDS says how many.
+// Searches tiles for random commands. QUIREN_RANDOM_COMMANDS says for how many.
 
 namespace quiren::zuna::V1_X::tile {
 namespace {
@@ -29,11 +29,13 @@ class RandomTilingTest : public test::TileTest {
     return values.begin()[Draw(0, values.size() - 1)];
   }
 
-  // One side of a picture under a window.
+  // The height or width of an image, and a window that moves along it.
   struct Side {
-    uint32_t results() const { return (input + before + behind - reach()) / stride + 1; }
-    uint32_t reach() const { return (window - 1) * dilation + 1; }
-    uint32_t input, window, stride, dilation, before, behind;
+    uint32_t CountResults() const { return (input + before + behind - GetReach()) / stride + 1; }
+    uint32_t GetReach() const { return (window - 1) * dilation + 1; }
+
+    uint32_t input, window, stride, dilation;
+    uint32_t before, behind;  // padding
   };
   Side DrawSide(uint32_t input, uint32_t dilation = 1) {
     const uint32_t window = Draw(1, std::min((input - 1) / dilation + 1, 5u));
@@ -55,11 +57,12 @@ class RandomTilingTest : public test::TileTest {
     }
   }
 
-  // "i8s[1,8,8,16]"
-  std::string Text(uint32_t h, uint32_t w, uint32_t c) const {
+  // Returns the text of an image, such as "i8s[1,8,8,16]".
+  std::string ToText(uint32_t h, uint32_t w, uint32_t c) const {
     return fmt::format("{}[1,{},{},{}]", type_, h, w, c);
   }
 
+  // These append a layer to the command, which reads what the last one made.
   template <typename T>
   void AddConvolution(qir::CompositeLayer& command) {
     const uint32_t dilation = Pick({1u, 1u, 1u, 2u, 4u});
@@ -68,97 +71,103 @@ class RandomTilingTest : public test::TileTest {
     const uint32_t outputs = isDepthwise ? c_ : DrawChannels();
     const std::string filter =
         fmt::format("{}[{},{},{},{}]", type_, isDepthwise ? 1 : outputs, h.window, w.window, c_);
-    auto& layer = Append<T>(command, Text(h_, w_, c_) + " " + filter + " _ -> " +
-                                         Text(h.results(), w.results(), outputs));
+    auto& layer = Append<T>(command, ToText(h_, w_, c_) + " " + filter + " _ -> " +
+                                         ToText(h.CountResults(), w.CountResults(), outputs));
     SetWindow(w, h, layer);
-    h_ = h.results(), w_ = w.results(), c_ = outputs;
+    h_ = h.CountResults(), w_ = w.CountResults(), c_ = outputs;
   }
   template <typename T>
   void AddPool(qir::CompositeLayer& command) {
     Side w = DrawSide(w_), h = DrawSide(h_);
-    if (Draw(0, 3) == 0) w = {w_, w_, 1, 1, 0, 0}, h = {h_, h_, 1, 1, 0, 0};
-    auto& layer =
-        Append<T>(command, Text(h_, w_, c_) + " -> " + Text(h.results(), w.results(), c_));
+    const bool coversAll = Draw(0, 3) == 0;
+    if (coversAll) w = {w_, w_, 1, 1, 0, 0}, h = {h_, h_, 1, 1, 0, 0};
+    auto& layer = Append<T>(
+        command, ToText(h_, w_, c_) + " -> " + ToText(h.CountResults(), w.CountResults(), c_));
     SetWindow(w, h, layer);
-    h_ = h.results(), w_ = w.results();
+    h_ = h.CountResults(), w_ = w.CountResults();
   }
-  // On single elements.
+  // For a layer that works on single elements. `others` are its further operands.
   template <typename T>
-  void Add(qir::CompositeLayer& command, const std::string& operands = "") {
-    const std::string shape = Text(h_, w_, c_);
-    Append<T>(command, shape + " " + operands + " -> " + shape);
+  void AddElementWise(qir::CompositeLayer& command, const std::string& others = "") {
+    const std::string shape = ToText(h_, w_, c_);
+    Append<T>(command, shape + " " + others + " -> " + shape);
   }
 
   uint32_t DrawChannels() {
     return Pick({Draw(1, 5), Draw(1, 40), 16 * Draw(1, 20), Draw(100, 1000)});
   }
 
-  // Up to four layers, as they run in one command.
+  // Returns up to three layers that can run in one command.
   const qir::Layer& DrawChain() {
     auto& command = Make<qir::CompositeLayer>("->");
     const std::string channels = fmt::format("{}[{}]", type_, c_);
     const uint32_t first = Draw(0, 9);
     if (first <= 3) AddConvolution<qir::Conv2DLayer>(command);
     if (first == 4) AddConvolution<qir::DepthwiseConv2DLayer>(command);
-    if (first == 5) Add<qir::ElementWiseAddLayer>(command, Text(h_, w_, c_));
-    if (first == 6) Add<qir::ChannelWiseMulLayer>(command, channels);
+    if (first == 5) AddElementWise<qir::ElementWiseAddLayer>(command, ToText(h_, w_, c_));
+    if (first == 6) AddElementWise<qir::ChannelWiseMulLayer>(command, channels);
     if (first == 7) AddPool<qir::AvgPool2DLayer>(command);
-    if (first == 8) Add<qir::SigmoidLayer>(command);
-    if (first == 9) Add<qir::AbsLayer>(command);
+    if (first == 8) AddElementWise<qir::SigmoidLayer>(command);
+    if (first == 9) AddElementWise<qir::AbsLayer>(command);
     if (first <= 1 && Draw(0, 2) == 0) {
-      Add<qir::ElementWiseAddLayer>(command, Text(h_, w_, c_));
+      AddElementWise<qir::ElementWiseAddLayer>(command, ToText(h_, w_, c_));
     } else if (Draw(0, 1) == 0) {
-      Add<qir::PReluLayer>(command, fmt::format("{}[{}]", type_, c_));
+      AddElementWise<qir::PReluLayer>(command, fmt::format("{}[{}]", type_, c_));
     }
     if (first != 7 && Draw(0, 2) == 0) AddPool<qir::MaxPool2DLayer>(command);
     return command;
   }
 
-  const qir::Layer& DrawMovement() {
+  // Returns a layer that has a command to itself.
+  const qir::Layer& DrawSingleLayer() {
     switch (Draw(0, 7)) {
       case 0: {
-        auto& layer =
-            Make<qir::ResizeLayer>(Text(h_, w_, c_) + " -> " + Text(Draw(1, 60), Draw(1, 60), c_));
+        auto& layer = Make<qir::ResizeLayer>(ToText(h_, w_, c_) + " -> " +
+                                             ToText(Draw(1, 60), Draw(1, 60), c_));
         layer.alignCorners = Draw(0, 1);
         return layer;
       }
       case 1:
-        return Make<qir::TransposeLayer>(Text(h_, w_, c_) + " i32{0,2,1,3} -> " + Text(w_, h_, c_));
+        return Make<qir::TransposeLayer>(ToText(h_, w_, c_) + " i32{0,2,1,3} -> " +
+                                         ToText(w_, h_, c_));
       case 2:
-        return Make<qir::TransposeLayer>(Text(h_, w_, c_) + " i32{0,1,3,2} -> " + Text(h_, c_, w_));
+        return Make<qir::TransposeLayer>(ToText(h_, w_, c_) + " i32{0,1,3,2} -> " +
+                                         ToText(h_, c_, w_));
       case 3: {
         const uint32_t block = Draw(2, 4);
-        auto& layer = Make<qir::DepthToSpaceLayer>(Text(h_, w_, c_ * block * block) + " -> " +
-                                                   Text(h_ * block, w_ * block, c_));
+        auto& layer = Make<qir::DepthToSpaceLayer>(ToText(h_, w_, c_ * block * block) + " -> " +
+                                                   ToText(h_ * block, w_ * block, c_));
         layer.blockSize = block;
         return layer;
       }
       case 4: {
         const uint32_t block = Draw(2, 4);
-        auto& layer = Make<qir::SpaceToDepthLayer>(Text(h_ * block, w_ * block, c_) + " -> " +
-                                                   Text(h_, w_, c_ * block * block));
+        auto& layer = Make<qir::SpaceToDepthLayer>(ToText(h_ * block, w_ * block, c_) + " -> " +
+                                                   ToText(h_, w_, c_ * block * block));
         layer.blockSize = block;
         return layer;
       }
       case 5:
-        return Make<qir::ReshapeLayer>(Text(h_, w_, c_) + " -> " + Text(w_, h_, c_));
+        return Make<qir::ReshapeLayer>(ToText(h_, w_, c_) + " -> " + ToText(w_, h_, c_));
       case 6: {
         const uint32_t outputs = DrawChannels(), batch = Pick({1u, 2u, 3u, 4u, 8u});
         return Make<qir::FullyConnectedLayer>(
             fmt::format("{0}[{1},{2}] {0}[{3},{2}] _ -> {0}[{1},{3}]", type_, batch, c_, outputs));
       }
       default:
-        return Make<qir::LoadLayer>(Text(h_, w_, c_) + " -> " + Text(Draw(1, h_), Draw(1, w_), c_));
+        return Make<qir::LoadLayer>(ToText(h_, w_, c_) + " -> " +
+                                    ToText(Draw(1, h_), Draw(1, w_), c_));
     }
   }
 
-  // One command, or two of which the second one convolves what the first one makes.
+  // Returns one command, or two of which the second one convolves what the first one makes. Images
+  // have up to `largest` rows and columns.
   CommandGroup DrawGroup(uint32_t largest = 40) {
     for (;;) {
       type_ = Pick({"i8s", "u8a", "f16", "i16s"});
       h_ = Draw(1, largest), w_ = Draw(1, largest), c_ = DrawChannels();
       const bool isChain = Draw(0, 2);
-      const auto first = TryDescribe(isChain ? DrawChain() : DrawMovement());
+      const auto first = TryDescribe(isChain ? DrawChain() : DrawSingleLayer());
       if (!first) continue;
       if (!isChain || Draw(0, 2)) return {*first};
       auto& consumer = Make<qir::CompositeLayer>("->");
@@ -174,12 +183,14 @@ class RandomTilingTest : public test::TileTest {
   }
 
   std::mt19937 random_{24};
+  // Of what the last layer has made.
   std::string type_;
   uint32_t h_ = 1, w_ = 1, c_ = 1;
 };
 
-// The compiler relies on it: it gives a layer to the accelerator when the answer is yes.
-TEST_F(RandomTilingTest, WhateverCanBeTiledIsTiled) {
+// The compiler gives a layer to the accelerator when HasTiles says yes. Then SearchTiles must find
+// tiles, and they must obey the rules of the engines.
+TEST_F(RandomTilingTest, TilesAreFoundWheneverTheCompilerWasPromisedSome) {
   uint32_t tiled = 0;
   for (uint32_t i = 0; i < CountCommands() && !HasFailure(); ++i) {
     const TilingSettings settings = DrawSettings();
@@ -201,8 +212,9 @@ TEST_F(RandomTilingTest, WhateverCanBeTiledIsTiled) {
   EXPECT_GT(tiled, CountCommands() / 3);
 }
 
-// What the search leaves out is no better than what it finds.
-TEST_F(RandomTilingTest, ShortcutsLeadToTheSameTiles) {
+// The search leaves out most tiles that are too large. It must find the same as one that looks at
+// each.
+TEST_F(RandomTilingTest, TheQuickSearchFindsTheTilesOfTheThoroughOne) {
   for (uint32_t i = 0; i < CountCommands() / 2 && !HasFailure(); ++i) {
     const TilingSettings settings = DrawSettings();
     const CommandGroup commands = DrawGroup(i % 4 == 0 ? 200 : 40);
@@ -213,6 +225,7 @@ TEST_F(RandomTilingTest, ShortcutsLeadToTheSameTiles) {
   }
 }
 
+// Answers are remembered for the whole process, and every thread may ask.
 TEST_F(RandomTilingTest, ThreadsGetTheSameAnswers) {
   std::vector<std::pair<TilingSettings, CommandGroup>> questions;
   for (uint32_t i = 0; i < CountCommands() / 3; ++i) {

@@ -9,25 +9,27 @@ namespace {
 
 constexpr auto kZuna20 = compiler::TargetId::ZUNA_2_0;
 
-// Positions along one side of a picture.
+// Rows or columns of an image.
 struct Range {
   int64_t begin = 0, end = 0;
   int64_t size() const { return end - begin; }
 };
 
-// A window that moves over one side.
+// A window that moves along the height or width of an image.
 struct Sliding {
-  uint32_t results() const { return (before + input + behind - window) / stride + 1; }
-  // What it covers of the picture while it makes these results.
+  uint32_t CountResults() const { return (before + input + behind - window) / stride + 1; }
+  // Returns the part of the image that the window covers while it makes these results.
   Range GetSource(Range range) const {
     return {std::max<int64_t>(range.begin * stride - before, 0),
             std::min<int64_t>((range.end - 1) * stride - before + window, input)};
   }
 
-  uint32_t input = 1, window = 1, stride = 1, before = 0, behind = 0;
+  uint32_t input = 1, window = 1, stride = 1;
+  uint32_t before = 0, behind = 0;  // padding
 };
 
-// How a side is cut: the tile, and how much less the outer tiles have.
+// How one axis is cut into tiles: their size, and by how much the first and the last one are
+// smaller.
 struct Cut {
   int64_t GetSize(bool isFirst, bool isLast) const {
     return int64_t{tile} - (isFirst ? before : 0) - (isLast ? behind : 0);
@@ -58,123 +60,135 @@ void SetSliding(const Sliding& w, const Sliding& h, T& layer) {
   layer.padding = {.top = h.before, .right = w.behind, .bottom = h.behind, .left = w.before};
 }
 
-// Of tiles that pass the rules each reads what its results are made of, and not a column more.
+// TileDerivation says which part of the input each tile reads. That must be what its results are
+// made of, and not a row or column more. Tiles that the rules forbid don't count.
 TEST_F(TileDerivationTest, TilesReadWhatTheirWindowsCover) {
-  uint32_t valid = 0;
+  uint32_t validTiles = 0;
   for (int i = 0; i < 2000 && !HasFailure(); ++i) {
     // A convolution with a pool behind it, or one of them alone.
     const bool hasConv = i % 3 != 0, hasPool = i % 3 != 1;
     const Sliding convW = hasConv ? DrawSliding(Draw(1, 40)) : Sliding{.input = Draw(1, 40)};
     const Sliding convH = hasConv ? DrawSliding(Draw(1, 40)) : Sliding{.input = Draw(1, 40)};
-    Sliding poolW{.input = convW.results()}, poolH{.input = convH.results()};
+    Sliding poolW{.input = convW.CountResults()}, poolH{.input = convH.CountResults()};
     if (hasPool) {
-      poolW = DrawSliding(convW.results());
-      poolH = DrawSliding(convH.results());
-      if (hasConv) poolW.before = poolH.before = 0;  // the search leaves these out
+      poolW = DrawSliding(convW.CountResults());
+      poolH = DrawSliding(convH.CountResults());
+      if (hasConv) poolW.before = poolH.before = 0;  // the search leaves out such pools
     }
     auto& command = Make<qir::CompositeLayer>("->");
     if (hasConv) {
       auto& conv = Append<qir::Conv2DLayer>(
-          command,
-          fmt::format("f16[1,{},{},8] f16[8,{},{},8] f16[8] -> f16[1,{},{},8]", convH.input,
-                      convW.input, convH.window, convW.window, convH.results(), convW.results()));
+          command, fmt::format("f16[1,{},{},8] f16[8,{},{},8] f16[8] -> f16[1,{},{},8]",
+                               convH.input, convW.input, convH.window, convW.window,
+                               convH.CountResults(), convW.CountResults()));
       conv.dilationRate = {1, 1};
       SetSliding(convW, convH, conv);
     }
     if (hasPool) {
       auto& pool = Append<qir::MaxPool2DLayer>(
           command, fmt::format("f16[1,{},{},8] -> f16[1,{},{},8]", poolH.input, poolW.input,
-                               poolH.results(), poolW.results()));
+                               poolH.CountResults(), poolW.CountResults()));
       pool.filterShape = {poolW.window, poolH.window};
       SetSliding(poolW, poolH, pool);
     }
 
     const Info info = Describe(command);
     TileEncodeConfig config;
-    const TileSize tile{Draw(1, poolW.results()), Draw(1, poolH.results()), 8};
+    const TileSize tile{Draw(1, poolW.CountResults()), Draw(1, poolH.CountResults()), 8};
     ASSERT_TRUE(TileDerivation(kZuna20, info).Derive(tile, config));
     config.blocks.fill({Block::W8H4C16, 8, 4, 16});
     if (!CheckTileRules(kZuna20, info, config).isValid) continue;
-    ++valid;
+    ++validTiles;
 
-    const auto check = [](const Sliding& conv, const Sliding& pool, uint32_t count, uint32_t step,
+    // Checks all tiles along one axis: those that the convolution computes for the pool, and those
+    // that it reads.
+    const auto check = [](const Sliding& conv, const Sliding& pool, uint32_t count, uint32_t size,
                           const Cut& computed, const Cut& read) {
       for (uint32_t i = 0; i < count; ++i) {
-        const Range source = pool.GetSource({i * step, std::min((i + 1) * step, pool.results())});
+        const Range source =
+            pool.GetSource({i * size, std::min((i + 1) * size, pool.CountResults())});
         const bool isFirst = i == 0, isLast = i == count - 1;
         EXPECT_EQ(computed.GetSize(isFirst, isLast), source.size());
         EXPECT_EQ(read.GetSize(isFirst, isLast), conv.GetSource(source).size());
       }
     };
-    const NNPadding &c = config.cModifier, &r = config.iModifier;
-    check(convW, poolW, config.tileCount.w, tile.w, {config.cTile.w, c.left, c.right},
-          {config.iTile.w, r.left, r.right});
-    check(convH, poolH, config.tileCount.h, tile.h, {config.cTile.h, c.top, c.bottom},
-          {config.iTile.h, r.top, r.bottom});
+    const NNPadding &computedEdges = config.cModifier, &readEdges = config.iModifier;
+    check(convW, poolW, config.tileCount.w, tile.w,
+          {config.cTile.w, computedEdges.left, computedEdges.right},
+          {config.iTile.w, readEdges.left, readEdges.right});
+    check(convH, poolH, config.tileCount.h, tile.h,
+          {config.cTile.h, computedEdges.top, computedEdges.bottom},
+          {config.iTile.h, readEdges.top, readEdges.bottom});
   }
-  EXPECT_GT(valid, 500u);
+  EXPECT_GT(validTiles, 500u);
 }
 
-// The window of a transposed convolution moves over a side with zeros between its values.
+// A transposed convolution along the height or width of an image: its window moves over the values
+// of the input, which lie `rate` apart with zeros between them.
 struct Spread {
-  uint32_t results() const { return before + (input - 1) * rate + 1 + behind - window + 1; }
-  uint32_t GetPlace(int64_t value) const { return before + value * rate; }
-  // The values that it covers while it makes these results.
+  uint32_t CountResults() const { return before + (input - 1) * rate + 1 + behind - window + 1; }
+  uint32_t GetPosition(int64_t value) const { return before + value * rate; }
+  // Returns the values that the window covers while it makes these results.
   Range GetSource(Range range) const {
     Range values;
-    while (values.begin < input && GetPlace(values.begin) < range.begin) ++values.begin;
+    while (values.begin < input && GetPosition(values.begin) < range.begin) ++values.begin;
     values.end = values.begin;
-    while (values.end < input && GetPlace(values.end) < range.end - 1 + window) ++values.end;
+    while (values.end < input && GetPosition(values.end) < range.end - 1 + window) ++values.end;
     return values;
   }
 
-  uint32_t input, window, rate, before, behind;
+  uint32_t input, window, rate;
+  uint32_t before, behind;  // padding
 };
 
-TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadNoZeros) {
+// The zeros aren't in memory. The command has to know how many there are in front of the first
+// value of a tile and behind the last one.
+TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetweenZeros) {
   const auto draw = [&] {
     const uint32_t window = Draw(1, 5);
     return Spread{Draw(5, 40), window, Draw(1, 4), Draw(0, window - 1), Draw(0, window - 1)};
   };
-  uint32_t valid = 0;
+  uint32_t validTiles = 0;
   for (int i = 0; i < 2000 && !HasFailure(); ++i) {
     const Spread w = draw(), h = draw();
     auto& layer = Make<qir::TransposeConv2DVariant>(
         fmt::format("f16[1,{},{},8] f16[8,{},{},8] f16[8] -> f16[1,{},{},8]", h.input, w.input,
-                    h.window, w.window, h.results(), w.results()));
+                    h.window, w.window, h.CountResults(), w.CountResults()));
     layer.stride = layer.dilationRate = {1, 1};
     layer.padding = {.top = h.before, .right = w.behind, .bottom = h.behind, .left = w.before};
     layer.deconvRate = {w.rate - 1, h.rate - 1};
     const Info info = Describe(layer);
     TileEncodeConfig config;
-    const TileSize tile{Draw(1, w.results()), Draw(1, h.results()), 8};
+    const TileSize tile{Draw(1, w.CountResults()), Draw(1, h.CountResults()), 8};
     if (!TileDerivation(kZuna20, info).Derive(tile, config)) continue;
     config.blocks.fill({Block::W8H4C16, 8, 4, 16});
     if (!CheckTileRules(kZuna20, info, config).isValid) continue;
-    ++valid;
+    ++validTiles;
     EXPECT_EQ(config.convPadding, layer.padding);
 
+    // Checks all tiles along one axis: how many values they read and, behind the first tile, where
+    // these begin and how many zeros of the window lie before and behind them.
     const auto check = [](const Spread& side, uint32_t count, uint32_t size, uint32_t step,
                           const Cut& read, uint32_t gapBefore, uint32_t gapBehind) {
       for (uint32_t i = 0; i < count; ++i) {
-        const Range results{i * size, std::min((i + 1) * size, side.results())};
+        const Range results{i * size, std::min((i + 1) * size, side.CountResults())};
         const Range source = side.GetSource(results);
         const bool isFirst = i == 0, isLast = i == count - 1;
         EXPECT_EQ(read.GetSize(isFirst, isLast), source.size());
         if (isFirst) continue;
         EXPECT_EQ(int64_t{i} * step - read.before, source.begin);
-        EXPECT_EQ(side.GetPlace(source.begin) - results.begin, gapBefore);
+        EXPECT_EQ(side.GetPosition(source.begin) - results.begin, gapBefore);
         if (isLast) continue;
-        EXPECT_EQ(results.end + side.window - 2 - side.GetPlace(source.end - 1), gapBehind);
+        EXPECT_EQ(results.end + side.window - 2 - side.GetPosition(source.end - 1), gapBehind);
       }
     };
-    const NNPadding &r = config.iModifier, &gaps = config.windowGaps;
-    check(w, config.tileCount.w, tile.w, config.iStep.w, {config.iTile.w, r.left, r.right},
-          gaps.left, gaps.right);
-    check(h, config.tileCount.h, tile.h, config.iStep.h, {config.iTile.h, r.top, r.bottom},
-          gaps.top, gaps.bottom);
+    const NNPadding &readEdges = config.iModifier, &gaps = config.windowGaps;
+    check(w, config.tileCount.w, tile.w, config.iStep.w,
+          {config.iTile.w, readEdges.left, readEdges.right}, gaps.left, gaps.right);
+    check(h, config.tileCount.h, tile.h, config.iStep.h,
+          {config.iTile.h, readEdges.top, readEdges.bottom}, gaps.top, gaps.bottom);
   }
-  EXPECT_GT(valid, 300u);
+  EXPECT_GT(validTiles, 300u);
 }
 
 }  // namespace

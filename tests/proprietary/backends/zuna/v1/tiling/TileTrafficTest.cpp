@@ -8,7 +8,10 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-constexpr Block kBlocks[] = {{0, 8, 4, 16}, {2, 4, 4, 32}, {4, 4, 2, 64}, {8, 1, 4, 128}};
+constexpr Block kBlocks[] = {{Block::W8H4C16, 8, 4, 16},
+                             {Block::W4H4C32, 4, 4, 32},
+                             {Block::W4H2C64, 4, 2, 64},
+                             {Block::W1H4C128, 1, 4, 128}};
 
 TileLayerInfo MakeConvolution(qir::DataType type, const TensorInfo& filter) {
   TileLayerInfo info;
@@ -22,142 +25,186 @@ TileLayerInfo MakeConvolution(qir::DataType type, const TensorInfo& filter) {
   return info;
 }
 
-// Goes over all tiles, one after the other.
+// Estimates what EstimateTilingCycles does, but in a simple way: goes over all tiles, one after the
+// other. While a tile is computed, a result is written and the next tile is read. The longer of
+// both counts.
 class PlainWalk {
  public:
-  PlainWalk(const TensorInfo& filter, bool isHalf, const TileEncodeConfig& config, double inputRate,
-            double outputRate, double weightRate, double cycle)
-      : f(filter),
-        half(isHalf),
-        t(config),
-        in(inputRate),
-        out(outputRate),
-        wgt(weightRate),
-        T(cycle) {}
+  // Rates are in bytes a nanosecond, the time of a cycle is in nanoseconds.
+  PlainWalk(const TensorInfo& filter, bool isHalfPrecision, const TileEncodeConfig& config,
+            double inputRate, double outputRate, double weightRate, double cycleTime)
+      : filter_(filter),
+        isHalfPrecision_(isHalfPrecision),
+        config_(config),
+        inputRate_(inputRate),
+        outputRate_(outputRate),
+        weightRate_(weightRate),
+        cycleTime_(cycleTime) {}
 
-  uint32_t Run() {
-    const uint32_t X = t.tileCount.w, Y = t.tileCount.h, C = t.tileCount.c;
-    inner = C > 1 && X * Y > 1 && t.tileWalkMode >= TileWalkMode::BCXY;
-    const bool xFirst =
-        t.tileWalkMode == TileWalkMode::XYBC || t.tileWalkMode == TileWalkMode::BCXY;
+  uint32_t CountCycles() {
+    // Tiles along the width, the height and the channels.
+    const uint32_t countX = config_.tileCount.w, countY = config_.tileCount.h,
+                   countC = config_.tileCount.c;
+    const TileWalkMode mode = config_.tileWalkMode;
+    isChannelInner_ = countC > 1 && countX * countY > 1 && mode >= TileWalkMode::BCXY;
+    const bool goesAlongRows = mode == TileWalkMode::XYBC || mode == TileWalkMode::BCXY;
     struct Tile {
       uint32_t x, y, c;
     };
     std::vector<Tile> tiles;
-    for (uint32_t i = 0; i < X * Y * C; ++i) {
-      const uint32_t c = inner ? i % C : i / (X * Y), at = inner ? i / C : i % (X * Y);
-      tiles.push_back({xFirst ? at % X : at / Y, xFirst ? at / X : at % Y, c});
+    for (uint32_t i = 0; i < countX * countY * countC; ++i) {
+      const uint32_t c = isChannelInner_ ? i % countC : i / (countX * countY);
+      const uint32_t position = isChannelInner_ ? i / countC : i % (countX * countY);
+      tiles.push_back({goesAlongRows ? position % countX : position / countY,
+                       goesAlongRows ? position / countX : position % countY, c});
     }
-    uint64_t time = In(0, 0) + Wgt(Channels(0));
+
+    uint64_t time = GetInputTime(0, 0) + GetWeightTime(GetChannels(0));
     for (size_t i = 0; i < tiles.size(); ++i) {
       const auto [x, y, c] = tiles[i];
-      uint32_t w = W(x), h = H(y), channels = Channels(c);
-      uint64_t transfer = 0;
+      uint32_t width = GetWidth(x), height = GetHeight(y), channels = GetChannels(c);
+      uint64_t readTime = 0;
       if (i + 1 < tiles.size()) {
-        const Tile& n = tiles[i + 1];
-        if (n.x == x + 1 && x > 0 && n.x + 1 < X) w = W(0);
-        if (n.y == y + 1 && y > 0 && n.y + 1 < Y) h = H(0);
-        if (n.x != x || n.y != y) transfer += In(n.x, n.y);
-        if (n.c != c && !inner) {
-          transfer += Wgt(Channels(n.c));
-          if (!Uniform() && n.c + 1 == C) channels = Channels(n.c);
+        const Tile& next = tiles[i + 1];
+        // Between two middle tiles, as much is written as for the first tile.
+        if (next.x == x + 1 && x > 0 && next.x + 1 < countX) width = GetWidth(0);
+        if (next.y == y + 1 && y > 0 && next.y + 1 < countY) height = GetHeight(0);
+        if (next.x != x || next.y != y) readTime += GetInputTime(next.x, next.y);
+        if (next.c != c && !isChannelInner_) {
+          readTime += GetWeightTime(GetChannels(next.c));
+          if (!HasEqualChannelTiles() && next.c + 1 == countC) channels = GetChannels(next.c);
         }
-        const bool isFirstPlace = n.x == 0 && n.y == 0;
-        if (n.c != c && inner && (t.wgtWorkMode != 1 || isFirstPlace)) transfer += Wgt(t.cTile.c);
+        const bool isFirstPosition = next.x == 0 && next.y == 0;
+        if (next.c != c && isChannelInner_ && (config_.wgtWorkMode != 1 || isFirstPosition)) {
+          readTime += GetWeightTime(config_.cTile.c);
+        }
       }
-      time += std::max(Compute(x, y, c), uint64_t(channels * w * h * Size() / out) + transfer);
+      const uint64_t writeTime = channels * width * height * GetElementBytes() / outputRate_;
+      time += std::max(GetComputeTime(x, y, c), writeTime + readTime);
     }
-    return time / T;
+    return time / cycleTime_;
   }
 
  private:
-  uint32_t Size() const { return half ? 2 : 1; }
-  uint32_t Inputs() const { return half ? f.c : (f.c + 1) / 2 * 2; }
-  bool Uniform() const {
-    return t.cTile.c * t.tileCount.c == f.n &&
-           std::equal(t.blocks.begin(), t.blocks.begin() + 4, t.blocks.begin() + 4);
+  uint32_t GetElementBytes() const { return isHalfPrecision_ ? 2 : 1; }
+  // 8-bit channels come in pairs.
+  uint32_t GetInputChannels() const {
+    return isHalfPrecision_ ? filter_.c : (filter_.c + 1) / 2 * 2;
   }
-  uint32_t Channels(uint32_t c) const {
-    if (Uniform() || c + 1 < t.tileCount.c) return t.cTile.c;
-    if (t.tileCount.c == 1) return f.n;
-    return f.n % t.cTile.c ? f.n % t.cTile.c : t.cTile.c;
-  }
-  static uint32_t Cut(uint32_t size, uint32_t i, uint32_t count, uint32_t first, uint32_t last) {
-    return size - (i == 0 ? first : 0) - (i + 1 == count ? last : 0);
-  }
-  uint32_t W(uint32_t x) const {
-    return Cut(t.cTile.w, x, t.tileCount.w, t.cModifier.left, t.cModifier.right);
-  }
-  uint32_t H(uint32_t y) const {
-    return Cut(t.cTile.h, y, t.tileCount.h, t.cModifier.top, t.cModifier.bottom);
-  }
-  uint64_t In(uint32_t x, uint32_t y) const {
-    return Inputs() * Cut(t.iTile.w, x, t.tileCount.w, t.iModifier.left, t.iModifier.right) *
-           Cut(t.iTile.h, y, t.tileCount.h, t.iModifier.top, t.iModifier.bottom) * Size() / in;
-  }
-  uint64_t Wgt(uint32_t channels) const { return Inputs() * channels * f.w * f.h * Size() / wgt; }
-  uint64_t Compute(uint32_t x, uint32_t y, uint32_t c) const {
-    const bool last = !Uniform() && c + 1 == t.tileCount.c;
-    const Block& b = t.blocks[last * 4 + (y + 1 == t.tileCount.h) * 2 + (x + 1 == t.tileCount.w)];
-    const auto up = [](uint32_t v, uint32_t unit) { return (v + unit - 1) / unit * unit; };
-    const uint32_t taps = f.w * f.h * Inputs();
-    const uint32_t perBlock = half ? std::max(32u, taps) : std::max(16u, taps / 2);
-    return T *
-           ((perBlock * up(Channels(c), b.c) * up(W(x), b.w) * up(H(y), b.h)) >> (half ? 8 : 9));
+  // Whether the last tile of the channels is like the others.
+  bool HasEqualChannelTiles() const {
+    return config_.cTile.c * config_.tileCount.c == filter_.n &&
+           std::equal(config_.blocks.begin(), config_.blocks.begin() + 4,
+                      config_.blocks.begin() + 4);
   }
 
-  const TensorInfo& f;
-  bool half, inner = false;
-  const TileEncodeConfig& t;
-  double in, out, wgt, T;
+  // The extents of the tile at this position along an axis.
+  uint32_t GetChannels(uint32_t c) const {
+    if (HasEqualChannelTiles() || c + 1 < config_.tileCount.c) return config_.cTile.c;
+    if (config_.tileCount.c == 1) return filter_.n;
+    return filter_.n % config_.cTile.c ? filter_.n % config_.cTile.c : config_.cTile.c;
+  }
+  uint32_t GetWidth(uint32_t x) const {
+    const NNPadding& edges = config_.cModifier;
+    return GetExtent(config_.cTile.w, x, config_.tileCount.w, edges.left, edges.right);
+  }
+  uint32_t GetHeight(uint32_t y) const {
+    const NNPadding& edges = config_.cModifier;
+    return GetExtent(config_.cTile.h, y, config_.tileCount.h, edges.top, edges.bottom);
+  }
+  // The first and the last of `count` tiles are smaller by these edges.
+  static uint32_t GetExtent(uint32_t size, uint32_t i, uint32_t count, uint32_t firstEdge,
+                            uint32_t lastEdge) {
+    return size - (i == 0 ? firstEdge : 0) - (i + 1 == count ? lastEdge : 0);
+  }
+
+  uint64_t GetInputTime(uint32_t x, uint32_t y) const {
+    const NNPadding& edges = config_.iModifier;
+    const uint32_t width =
+        GetExtent(config_.iTile.w, x, config_.tileCount.w, edges.left, edges.right);
+    const uint32_t height =
+        GetExtent(config_.iTile.h, y, config_.tileCount.h, edges.top, edges.bottom);
+    return GetInputChannels() * width * height * GetElementBytes() / inputRate_;
+  }
+  uint64_t GetWeightTime(uint32_t channels) const {
+    return GetInputChannels() * channels * filter_.w * filter_.h * GetElementBytes() / weightRate_;
+  }
+  uint64_t GetComputeTime(uint32_t x, uint32_t y, uint32_t c) const {
+    const bool isLastX = x + 1 == config_.tileCount.w, isLastY = y + 1 == config_.tileCount.h;
+    const bool isLastC = !HasEqualChannelTiles() && c + 1 == config_.tileCount.c;
+    const Block& block = config_.blocks[isLastC * 4 + isLastY * 2 + isLastX];
+    const auto roundUp = [](uint32_t extent, uint32_t unit) {
+      return (extent + unit - 1) / unit * unit;
+    };
+    const uint32_t products = filter_.w * filter_.h * GetInputChannels();
+    const uint32_t cyclesPerBlock =
+        isHalfPrecision_ ? std::max(32u, products) : std::max(16u, products / 2);
+    const uint32_t elements = roundUp(GetChannels(c), block.c) * roundUp(GetWidth(x), block.w) *
+                              roundUp(GetHeight(y), block.h);
+    return cycleTime_ * ((cyclesPerBlock * elements) >> (isHalfPrecision_ ? 8 : 9));
+  }
+
+  const TensorInfo& filter_;
+  const bool isHalfPrecision_;
+  bool isChannelInner_ = false;  // all channels of a position come before the next position
+  const TileEncodeConfig& config_;
+  const double inputRate_, outputRate_, weightRate_, cycleTime_;
 };
 
 TEST(TileTraffic, EstimateEqualsAWalkOverAllTiles) {
   std::mt19937 random(1);
-  const auto from = [&](uint32_t low, uint32_t high) {
+  const auto draw = [&](uint32_t low, uint32_t high) {
     return uint32_t(low + random() % (high - low + 1));
   };
   for (int i = 0; i < 5000; ++i) {
-    const bool isHalf = random() % 2;
+    const bool isHalfPrecision = random() % 2;
     TensorInfo filter;
-    filter.n = from(1, 200);
-    filter.h = from(1, 3);
-    filter.w = from(1, 3);
-    filter.c = from(1, 100);
+    filter.n = draw(1, 200);
+    filter.h = draw(1, 3);
+    filter.w = draw(1, 3);
+    filter.c = draw(1, 100);
     TileEncodeConfig config;
-    for (Block& block : config.blocks) block = kBlocks[random() % 4 * (i % 3 != 0)];
-    config.cTile = {from(4, 20), from(4, 20), from(1, filter.n)};
+    const bool hasOneShape = i % 3 == 0;
+    for (Block& block : config.blocks) block = kBlocks[random() % 4 * !hasOneShape];
+    config.cTile = {draw(4, 20), draw(4, 20), draw(1, filter.n)};
     config.iTile = {config.cTile.w + 2, config.cTile.h + 2, filter.c};
-    config.tileCount = {from(1, 6), from(1, 6), (filter.n - 1) / config.cTile.c + 1};
-    config.iModifier = config.cModifier = {from(0, 1), from(0, 1), from(0, 1), from(0, 1)};
+    config.tileCount = {draw(1, 6), draw(1, 6), (filter.n - 1) / config.cTile.c + 1};
+    config.iModifier = config.cModifier = {draw(0, 1), draw(0, 1), draw(0, 1), draw(0, 1)};
     config.tileWalkMode = static_cast<TileWalkMode>(random() % 4);
-    config.wgtWorkMode = from(1, 3);
+    config.wgtWorkMode = draw(1, 3);
     const Placement placement{random() % 2 == 0, random() % 2 == 0};
-    // 10 bytes a nanosecond outside, 30 on the chip.
+    // Ordinary memory moves 10 bytes a nanosecond, memory on the chip 30.
     const double inputRate = placement.inputOnChip ? 30 : 10;
     const double outputRate = placement.outputOnChip ? 30 : 10;
-    const TileLayerInfo info =
-        MakeConvolution(isHalf ? qir::DataType::Float16 : qir::DataType::UInt8Asymmetric, filter);
-    ASSERT_EQ(EstimateTilingCycles(info, config, placement, {10240, 960}),
-              PlainWalk(filter, isHalf, config, inputRate, outputRate, 10, 1000.0 / 960).Run())
-        << i;
+    const TileLayerInfo info = MakeConvolution(
+        isHalfPrecision ? qir::DataType::Float16 : qir::DataType::UInt8Asymmetric, filter);
+    constexpr ClockRates kRates{.bandwidth = 10240, .frequency = 960};
+    PlainWalk walk(filter, isHalfPrecision, config, inputRate, outputRate, /*weightRate=*/10,
+                   /*cycleTime=*/1000.0 / kRates.frequency);
+    ASSERT_EQ(EstimateTilingCycles(info, config, placement, kRates), walk.CountCycles()) << i;
   }
 }
 
-TEST(TileTraffic, RatesOfNothingAreNoDivisor) {
+// A bandwidth of 500 MB/s is less than a byte a nanosecond, in which the estimate counts.
+TEST(TileTraffic, RatesThatAreRoundedToZeroAreNoDivisors) {
   TensorInfo filter;
   filter.n = filter.h = filter.w = filter.c = 1;
   const TileLayerInfo info = MakeConvolution(qir::DataType::Float16, filter);
   TileEncodeConfig config;
   config.blocks.fill(kBlocks[0]);
   config.cTile = config.iTile = config.tileCount = {1, 1, 1};
-  const auto estimate = [&] { return EstimateTilingCycles(info, config, {}, {500, 0}); };
+  const auto estimate = [&] {
+    return EstimateTilingCycles(info, config, {}, {.bandwidth = 500, .frequency = 0});
+  };
   EXPECT_LT(estimate(), 1000);
-  config.tileCount.w = 2;  // without an order
+
+  // Two tiles would need an order, which this config lacks.
+  config.tileCount.w = 2;
   EXPECT_EQ(estimate(), 0xFFFFFFFF);
 }
 
-TEST(TileTraffic, NeighbouringTilesReadTheSamePixels) {
+// With a filter of 3 x 3, neighbouring tiles both read two rows or columns. That counts twice.
+TEST(TileTraffic, CountsPixelsForEachTileThatReadsThem) {
   TensorInfo filter;
   filter.n = 48;
   filter.h = filter.w = 3;
@@ -166,7 +213,10 @@ TEST(TileTraffic, NeighbouringTilesReadTheSamePixels) {
   TileEncodeConfig config;
   config.iTile = {12, 10, 16};
   config.oTile = {10, 8, 16};
+  // Bytes that one tile reads.
   const uint32_t input = 12 * 10 * 16, weight = 16 * 9 * 16;
+  // Expects that all tiles read `outer` times the input if the outer loop goes over the channels,
+  // and `inner` times the weights if the inner loop does.
   const auto check = [&](TileSize count, double outer, double inner) {
     config.tileCount = count;
     const WalkTransferSizes sizes = ScaleSizesByTileOverlap(info, config);

@@ -13,7 +13,7 @@ using compiler::TargetId;
 
 class TilingApiTest : public test::TileTest {
  protected:
-  // "yes" or "no" for each generation from 1.5 to 2.1.
+  // Returns "yes" or "no" for each of ZUNA 1.5, 1.7, 2.0 and 2.1: does the layer fit its buffers?
   std::string Ask(const qir::Layer& layer, const TilingQuery& query = {}) {
     std::string answers;
     for (const auto target :
@@ -26,7 +26,7 @@ class TilingApiTest : public test::TileTest {
   CompilerOptions options;
 };
 
-TEST_F(TilingApiTest, ConvolutionsMustFitTheirBuffer) {
+TEST_F(TilingApiTest, ConvolutionsMustFitTheConvolutionBuffer) {
   const auto ask = [this](const std::string& type) {
     auto& conv = Make<qir::Conv2DLayer>(
         fmt::format("{0}[1,14,14,512] {0}[512,3,3,512] {0}[512] -> {0}[1,7,7,512]", type));
@@ -48,7 +48,9 @@ TEST_F(TilingApiTest, FullyConnectedLayersHaveUpTo255Tiles) {
   EXPECT_EQ(ask(16321), "no no no no");
 }
 
-TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
+// Too many channels, a kind of layer without a command, and heights that are unknown or 0. Only the
+// batch may be dynamic.
+TEST_F(TilingApiTest, LayersWithoutACommandDontFit) {
   EXPECT_EQ(Ask(Make<qir::ElementWiseAddLayer>("f16[1,70000] f16[1,70000] -> f16[1,70000]")),
             "no no no no");
   EXPECT_EQ(Ask(Make<qir::MeanLayer>("f16[1,8,8,16] i32{1} -> f16[1,8,16]")), "no no no no");
@@ -56,7 +58,7 @@ TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[1,0,8,16] -> f16[1,0,8,16]")), "no no no no");
   EXPECT_EQ(Ask(Make<qir::ReLULayer>("f16[?,8,8,16] -> f16[?,8,8,16]")), "yes yes yes yes");
 
-  // A transposed convolution with stride 0.
+  // The stride of a transposed convolution is deconvRate + 1: here it is 0.
   auto& transposed =
       Make<qir::TransposeConv2DVariant>("f16[1,8,8,4] f16[4,2,2,4] _ -> f16[1,9,9,4]");
   transposed.stride = transposed.dilationRate = {1, 1};
@@ -64,7 +66,8 @@ TEST_F(TilingApiTest, WhatHasNoCommandIsNotSupported) {
   EXPECT_EQ(Ask(transposed), "no no no no");
 }
 
-TEST_F(TilingApiTest, BlocksOfFewChannelsAreRearrangedByTheAccelerator) {
+// Other DepthToSpace layers are rewritten to copies.
+TEST_F(TilingApiTest, TheAcceleratorRearrangesBlocksOf2x2PixelsWith4Or16Channels) {
   const auto ask = [this](const std::string& text, int32_t block) {
     auto& layer = Make<qir::DepthToSpaceLayer>(text);
     layer.blockSize = block;
@@ -76,7 +79,8 @@ TEST_F(TilingApiTest, BlocksOfFewChannelsAreRearrangedByTheAccelerator) {
   EXPECT_FALSE(ask("u8a[1,8,8,16] -> u8a[1,32,32,1]", 4));
 }
 
-TEST_F(TilingApiTest, ClocksBeyondTheirFieldsAreNoDivisors) {
+// The rates come from options, and the search divides by them.
+TEST_F(TilingApiTest, FindsTilesForUnusualClockRates) {
   options.zunaBandwidth = 500;
   options.zunaFrequency = 65536;
   auto& conv = Make<qir::Conv2DLayer>("u8a[1,99,99,64] u8a[99,3,3,64] i32s[99] -> u8a[1,97,97,99]");
@@ -85,18 +89,20 @@ TEST_F(TilingApiTest, ClocksBeyondTheirFieldsAreNoDivisors) {
       FindTiles(tile::GetTilingSettings(TargetId::ZUNA_2_0, options), {Describe(conv)}).empty());
 }
 
-// There is no room for the constants of so many channels, however small the pictures are cut.
-TEST_F(TilingApiTest, ManyChannelsDontCostEveryWidthAndHeight) {
+// There is no room for the constants of all 4,080 channels at once, however small the tiles are.
+// The search must see that without a look at every width and height.
+TEST_F(TilingApiTest, FindsTilesOfManyChannelsQuickly) {
   auto& conv =
       Make<qir::Conv2DLayer>("u8a[1,999,999,3] u8a[4080,1,1,3] i32s[4080] -> u8a[1,999,999,4080]");
   conv.stride = conv.dilationRate = {1, 1};
   const std::clock_t start = std::clock();
   EXPECT_FALSE(
       FindTiles(tile::GetTilingSettings(TargetId::ZUNA_2_0, options), {Describe(conv)}).empty());
-  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // 20 s with all of them, else 10 ms
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // 20 s for every size, else 10 ms
 }
 
-// With parameters and types that no accelerator takes: the question may come before the others.
+// The question may come before anything else has checked the layer. So it must have an answer for
+// types and parameters that no accelerator takes, too.
 TEST_F(TilingApiTest, EveryLayerGetsAnAnswer) {
   using enum qir::DataType;
   for (const qir::DataType type : {Int8Asymmetric, Float32, Int64, Raw}) {
@@ -105,7 +111,7 @@ TEST_F(TilingApiTest, EveryLayerGetsAnAnswer) {
       for (qir::OpResult& result : layer.GetOutputs()) result.shape.type = type;
       const bool fits = TilingApiQuery(TargetId::ZUNA_2_0, options, layer);
       if (layer.Is<qir::ReLULayer>()) {
-        EXPECT_EQ(fits, type != Raw) << type;  // elements without a size
+        EXPECT_EQ(fits, type != Raw) << type;  // whose elements have no size
       }
     }
     graph.Clear();

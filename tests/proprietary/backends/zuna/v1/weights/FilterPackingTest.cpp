@@ -6,7 +6,10 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-TEST(FilterPacking, LeavesTheMostFrequentUnitOut) {
+// The filter has 4 channels with 16 weights each. A packed filter consists of units of 16 bits:
+// weights of channels 0 and 2 are in their lower bytes here, those of channels 1 and 3 in the upper
+// ones.
+TEST(FilterPacking, LeavesOutTheMostFrequentUnit) {
   std::vector<uint8_t> weights(64, 128);
   weights[32] = 5;
   const qir::Constant filter({qir::DataType::UInt8Asymmetric, {1, 1, 1, 64}, 1, 128},
@@ -24,14 +27,14 @@ TEST(FilterPacking, LeavesTheMostFrequentUnitOut) {
   EXPECT_EQ(packed.bitmap, bitmap);
 }
 
-TEST(FilterPacking, SizesOfLayouts) {
+TEST(FilterPacking, SizesDependOnTheLayout) {
   using enum FilterLayout;
   constexpr auto kHalf = qir::DataType::Float16, kByte = qir::DataType::Int8Symmetric;
   const struct {
     qir::DataType type;
     qir::Dimensions extents;
     FilterForm form;
-    uint32_t block, total, compressible;
+    uint32_t block, total, compressible;  // in bytes
   } cases[] = {
       {kHalf, {20, 3, 3, 5}, {kStripes}, 1024, 4096, 4096},
       {kByte, {16, 3, 3, 16}, {kStripes}, 1280, 2560, 3072},
@@ -45,14 +48,16 @@ TEST(FilterPacking, SizesOfLayouts) {
   };
   for (const auto& c : cases) {
     const qir::Shape filter(c.type, c.extents);
-    const FilterSizes sizes = GetFilterSizes(filter, c.form, false);
+    const FilterSizes sizes = GetFilterSizes(filter, c.form, /*isCompressible=*/false);
     EXPECT_EQ(sizes.blockBytes, c.block) << c.extents;
     EXPECT_EQ(sizes.totalBytes, c.total) << c.extents;
-    EXPECT_EQ(GetFilterSizes(filter, c.form, true).totalBytes, c.compressible) << c.extents;
+    EXPECT_EQ(GetFilterSizes(filter, c.form, /*isCompressible=*/true).totalBytes, c.compressible)
+        << c.extents;
   }
 }
 
-TEST(FilterPacking, RefusesWhatTheAcceleratorHasNoFiltersOf) {
+// There are no filters of doubles, and none of 9 outputs in a layout for 8.
+TEST(FilterPacking, RefusesTypesAndSizesThatALayoutCantHold) {
   EXPECT_FALSE(CanPackFilter({qir::DataType::Double, {1, 1, 1, 1}}, {}));
   EXPECT_FALSE(
       CanPackFilter({qir::DataType::Float16, {9, 1, 1, 1}}, {.layout = FilterLayout::kFewOutputs}));

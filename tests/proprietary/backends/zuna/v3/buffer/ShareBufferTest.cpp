@@ -8,6 +8,7 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
+// Which engine hands data to which other one through the share buffer.
 struct LinkForm {
   Engine producer;
   EngineData producerData;
@@ -62,17 +63,17 @@ TEST(ShareBufferSize, IsWhatTheEnginesNeed) {
   for (const auto& c : cases) {
     SBCtx sb = MakeContext(c.form);
     EXPECT_EQ(GetShareBufferSize(sb, c.layout), c.size) << c.name;
-    sb.cachedSize = 3;
+    sb.cachedSize = 3;  // from now on the size, in units of 4 KB
     sb.tile = c.layout.tile;
     sb.block = c.layout.block;
     EXPECT_EQ(GetShareBufferSize(sb), 3 * 4096) << c.name;
   }
 }
 
-TEST(ShareBufferSize, SaysWhatIsWrong) {
+TEST(ShareBufferSize, TheLogDescribesAnInvalidRegion) {
   SBCtx sb = MakeContext({kSbl, {}, kEwe, EweData{}});
   host::TakeLogTexts();
-  EXPECT_EQ(GetShareBufferSize(sb), kNoSize);  // has no tile
+  EXPECT_EQ(GetShareBufferSize(sb), kNoSize);  // there is no tile
   const auto texts = host::TakeLogTexts();
   ASSERT_EQ(texts.size(), 1u);
   EXPECT_THAT(texts[0],
@@ -80,7 +81,7 @@ TEST(ShareBufferSize, SaysWhatIsWrong) {
   EXPECT_THAT(texts[0], testing::HasSubstr("{ Sbl ==> Ewe, } \n8Bit "));
 }
 
-// A link with a step of its own.
+// A link between two engines, with the layer and the tiles of the one that writes.
 struct OneLink {
   explicit OneLink(const LinkForm& form, uint32_t channels = 64) {
     step.input = step.output = {8, 8, channels};
@@ -93,19 +94,24 @@ struct OneLink {
   EngLinkCtx link;
 };
 
-TEST(BlockCandidates, SuitBothSides) {
+// Blocks are the units in which data lies in the share buffer. The second argument has those of the
+// writer's input.
+TEST(BlockCandidates, AreWrittenAndReadByTheEnginesOfTheLink) {
   const PoolData global = {.isGlobal = true};
   OneLink pool({kPool, global, kConv, ConvData{}});
   pool.link.sb.is16Bit = true;
   EXPECT_EQ(BlockCandidates(pool.link, BlockMask(kGBlk1)), 0u);
   EXPECT_EQ(BlockCandidates(pool.link, BlockMask(kGBlk0)), BlockMask(kPool16Blk3, kPoolBlk4));
 
+  // kGBlk9 has room for four channels.
   const LinkForm load = {kSbl, {}, kEwe, EweData{}};
   EXPECT_TRUE(BlockCandidates(OneLink(load, 4).link, 0) & BlockMask(kGBlk9));
   EXPECT_FALSE(BlockCandidates(OneLink(load, 5).link, 0) & BlockMask(kGBlk9));
 }
 
-TEST(AllowedWalkerModes, SuitBothSides) {
+// Walker modes are orders in which engines walk through blocks. The second argument has those of
+// the writer's input.
+TEST(AllowedWalkerModes, FollowFromTheWriterAndItsInput) {
   const OneLink transposer({kTnps, {}, kEwe, EweData{}});
   EXPECT_EQ(AllowedWalkerModes(transposer.link, kWalksCXY), kWalksXCY);
   EXPECT_EQ(AllowedWalkerModes(transposer.link, kWalksXCY), kWalksCXY);
@@ -113,7 +119,8 @@ TEST(AllowedWalkerModes, SuitBothSides) {
   EXPECT_EQ(AllowedWalkerModes(fully.link, kWalksAll), kWalksFully);
 }
 
-TEST(SetBlockCModeRequirement, ShrinkingNeedsWholeLines) {
+// A resize that makes an image more than 2.5 times smaller reads 16 channels side by side, not 4.
+TEST(SetBlockCModeRequirement, StronglyShrinkingResizesNeedSixteenChannels) {
   for (const auto& [scale, mode] : {std::pair(2.5f, 4u), {2.6f, 16u}}) {
     OneLink resize({kSbl, {}, kResz, ReszData{scale}});
     SetBlockCModeRequirement(resize.link, 4);
@@ -121,7 +128,9 @@ TEST(SetBlockCModeRequirement, ShrinkingNeedsWholeLines) {
   }
 }
 
-TEST(PlaceTables, SlopesAndOperandsAreSplitTogether) {
+// The slopes don't fit into their buffer as a whole, so each tile loads its own, to two places in
+// turn. Operands are loaded tile by tile as well then.
+TEST(PlaceTables, SlopesAndOperandsAreLoadedTileByTileTogether) {
   TileCfg cfg;
   cfg.output.first.c = cfg.output.next.c = 512;
   cfg.counts = {1, 1, 2};

@@ -11,6 +11,7 @@ using namespace zuna3;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+// Returns a command with these fields. All others are 0.
 template <typename Command>
 OpBuilder<Command> Make(std::initializer_list<std::pair<typename Command::Field, int64_t>> fields) {
   OpBuilder<Command> builder;
@@ -48,7 +49,7 @@ TEST(OpBuilderTest, FieldsBecomeWords) {
   EXPECT_THAT(Make<POOL_FUSE_BL>({}).Words(), ElementsAre(4, 0, 0, 0));
 }
 
-// Each field changes bits that no other one changes, and together they change all.
+// Checks that each bit of the command belongs to exactly one of its fields.
 template <typename Command>
 void TestBits() {
   const CommandInfo& info = InfoOf(CommandOf(typename Command::Field{}));
@@ -71,7 +72,7 @@ TEST(OpBuilderTest, FieldsHaveBitsOfTheirOwn) {
 #include "quiren/proprietary/zuna3/Commands.def"
 }
 
-TEST(OpBuilderTest, WhatDoesNotFitIsNamedInTheLog) {
+TEST(OpBuilderTest, TheLogNamesFieldsThatCannotHoldTheirValue) {
   host::TakeLogTexts();
   const auto config = Make<CBLD_CFG>({{CBLD_CFG::stride_x, 16}, {CBLD_CFG::pad_value, -128}});
   EXPECT_TRUE(config.IsSound());
@@ -103,7 +104,8 @@ class CmdStreamAssemblerTest : public testing::Test {
     (group.Add<Commands>(), ...);
     group.Emit();
   }
-  // A batch of so many bytes, made of packets of 128 words and one that is shorter.
+  // Adds a batch of this size. Its packets have 128 words, the most that they can have, but for the
+  // last one.
   void AddBatch(size_t bytes) {
     for (size_t words = bytes / 4; words != 0;) {
       const size_t size = std::min<size_t>(words, 128);
@@ -130,15 +132,17 @@ TEST_F(CmdStreamAssemblerTest, PacketsHaveHeadersAndBatchesAreFilledUp) {
   AddPacket<CBLD_CFG>(Engine::CBLD);
   AddPacket<CONV_CFG>(Engine::CONV);
   assembler.EndBatch();
+  // The header of the third packet. Before it are the first batch and two packets.
   EXPECT_EQ(assembler.Words()[12 + 10 + 9], 0xA5002213);
   EXPECT_EQ(assembler.NumBatches(), 2);
   EXPECT_TRUE(assembler.IsSound());
 }
 
+// A second batch that would reach across a multiple of 1 MiB begins there instead.
 TEST_F(CmdStreamAssemblerTest, BatchesDoNotReachAcrossAMebibyte) {
   const struct {
-    size_t first, second;
-    size_t begin;  // of the second
+    size_t first, second;  // sizes in bytes
+    size_t secondBegin;
   } cases[] = {{0x80000, 0x80000, 0x100000},
                {0x80000, 0x7FFF0, 0x80000},
                {0xFFFF0, 0x10, 0x100000},
@@ -147,13 +151,14 @@ TEST_F(CmdStreamAssemblerTest, BatchesDoNotReachAcrossAMebibyte) {
     assembler = {};
     AddBatch(c.first);
     AddBatch(c.second);
-    EXPECT_EQ(assembler.Words().size() * 4, c.begin + c.second);
+    EXPECT_EQ(assembler.Words().size() * 4, c.secondBegin + c.second);
     EXPECT_TRUE(assembler.IsSound());
     EXPECT_THAT(Text(), HasSubstr("batch 1\nCTRL\n"));
   }
 }
 
-TEST_F(CmdStreamAssemblerTest, WhatHeadersCannotCountIsAnError) {
+// A packet has at most 128 words with its header, a batch at most 4096 packets.
+TEST_F(CmdStreamAssemblerTest, PacketsAndBatchesThatAreTooLargeAreErrors) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
   for (int i = 0; i < 127; ++i) group.Add<RETURN>();
   group.Emit();
@@ -169,6 +174,8 @@ TEST_F(CmdStreamAssemblerTest, WhatHeadersCannotCountIsAnError) {
   EXPECT_FALSE(assembler.IsSound());
 }
 
+// While a stream is made, nobody knows where the objects will be. Bindings tell where in the stream
+// their addresses belong.
 TEST_F(CmdStreamAssemblerTest, AddressesAreWrittenLater) {
   AddBatch(0x40);
   EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
@@ -195,7 +202,8 @@ TEST_F(CmdStreamAssemblerTest, AddressesAreWrittenLater) {
 
 // --- Reading ---
 
-// Every field holds its position in the command, or what fits of it.
+// Adds a command in which each field has its position in the command as its value, or the largest
+// value that fits.
 template <typename Command>
 void FillIn(EngineCmdGroup& group) {
   OpBuilder<Command>& builder = group.Add<Command>();

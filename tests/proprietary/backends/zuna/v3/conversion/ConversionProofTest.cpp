@@ -15,21 +15,23 @@ using namespace mlir::zuna::V3_0;  // NOLINT: operations
 using mlir::Operation;
 using mlir::Value;
 
-// Gives each buffer the channel mode that operations require, else what they suggest, else any that
-// up to four channels may have. False when two of them require different ones.
+// Gives each buffer the channel mode that an operation requires, or else one that an operation
+// suggests. Buffers for up to four channels can also get mode 4 at random. Returns false if two
+// operations require different modes.
 bool ChooseChannelModes(mlir::func::FuncOp function, Picker& draw) {
   bool agree = true;
   mlir::Builder builder(function.getContext());
-  const auto visit = [&](const Note& note, auto handle) {
+  const auto visit = [&](const Note& note, auto onDifferentMode) {
     function.walk([&](Operation* op) {
       const auto mode = op->removeAttr(note);
       if (!mode) return;
+      // Gives the value's buffer this mode, unless it has one already.
       const auto choose = [&](Value value) {
         if (!mlir::isa<mlir::qir::ShapeType>(value.getType())) return;
         Operation* owner = WalkToInterfaceOp(value);
         const auto chosen = owner->getAttr(notes::BufferCMode);
         if (!chosen) owner->setAttr(notes::BufferCMode, mode);
-        if (chosen && chosen != mode) handle();
+        if (chosen && chosen != mode) onDifferentMode();
       };
       llvm::for_each(op->getOperands(), choose);
       llvm::for_each(op->getResults(), choose);
@@ -47,9 +49,16 @@ bool ChooseChannelModes(mlir::func::FuncOp function, Picker& draw) {
   return agree;
 }
 
-enum class Verdict { kProven, kDisagrees, kWrong };
+enum class Verdict {
+  kProven,
+  kDisagrees,  // on a channel mode: such a network would need copies, which a later pass adds
+  kWrong
+};
 
+// Converts the network to flows, runs these on a simulated memory, and compares the results with
+// those of the layers.
 Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
+  // Converts the layers to flows. The options depend on the seed, so that all are tried.
   const command_proof::Reference reference(network.graph);
   const std::string layers = command_proof::ToText(network.graph);
   const auto context = qir::MakeContext();
@@ -71,6 +80,7 @@ Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
   Picker draw{std::mt19937(seed)};
   if (!ChooseChannelModes(function, draw)) return Verdict::kDisagrees;
 
+  // Runs the flows, and counts the numbers that differ from those of the layers.
   FlowMachine machine(function);
   function.walk([&](InputTensorOp input) {
     machine.Write(input, reference.values.at(network.graph.inputs[input.getIolink().index]));
@@ -92,7 +102,7 @@ Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
   return Verdict::kWrong;
 }
 
-TEST(ConversionProof, RandomNetworks) {
+TEST(ConversionProof, FlowsOfRandomNetworksGiveTheResultsOfTheirLayers) {
   constexpr uint32_t kNetworks = 4000;
   std::map<Verdict, uint32_t> verdicts;
   for (uint32_t seed = 0; seed < kNetworks && verdicts[Verdict::kWrong] < 3; ++seed) {

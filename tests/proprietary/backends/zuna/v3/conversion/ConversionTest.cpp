@@ -29,6 +29,7 @@ class Conversion : public GraphTest {
     });
   }
 
+  // Converts the graph to operations in `module`. If that fails, the module must still have layers.
   bool Convert(const zuna::V3_0::ConversionOptions& options = {}) {
     module = qir::ImportModule(*mlir, graph);
     const std::string before = Print(*module);
@@ -36,13 +37,13 @@ class Conversion : public GraphTest {
     EXPECT_TRUE(succeeds ? mlir::succeeded(mlir::verify(*module)) : Print(*module) == before);
     return succeeds;
   }
-  // What comes next: arguments of the function become operations, too.
+  // Runs the next pass of the compiler: arguments of the function become operations, too.
   void Legalize() {
     mlir::PassManager passes(mlir.get());
     passes.addNestedPass<mlir::func::FuncOp>(zuna::V3_0::CreateLegalizeZUNAPass());
     ASSERT_TRUE(mlir::succeeded(passes.run(*module)));
   }
-  // All operations of this kind.
+  // Returns all operations of this kind.
   template <typename Op>
   std::vector<Op> Find() {
     std::vector<Op> found;
@@ -77,7 +78,7 @@ class Conversion : public GraphTest {
   std::string error;
 };
 
-TEST_F(Conversion, FailureLeavesTheModule) {
+TEST_F(Conversion, AFailureLeavesTheModuleAsItWas) {
   Tensor* x = Add<qir::ReLULayer>({AddInput({1, 4, 4, 8})});
   x = Add<qir::SoftMaxLayer>({x}, 1.0f, 3u);
   AddOutput(Add<qir::ReLULayer>({x}));
@@ -85,7 +86,8 @@ TEST_F(Conversion, FailureLeavesTheModule) {
   EXPECT_EQ(error, "failed to legalize operation 'qir.SoftMaxLayer'");
 }
 
-TEST_F(Conversion, InputsAreOperations) {
+// The first input of the graph is the second operand of the difference.
+TEST_F(Conversion, InputsBecomeOperationsInTheOrderOfTheGraph) {
   Tensor *a = AddInput({DataType::Float16, {1, 4, 4, 8}}), *b = AddInput(a->shape);
   AddOutput(Add<qir::ElementWiseSubLayer>({b, a}));
   ASSERT_TRUE(Convert());
@@ -99,13 +101,13 @@ TEST_F(Conversion, InputsAreOperations) {
   EXPECT_EQ(Find<SbldAct2Op>()[0].getInput(), inputs[0].getResult());
 }
 
-TEST_F(Conversion, FullyConnected) {
+TEST_F(Conversion, FullyConnectedLayersHaveFiltersOfOnePixel) {
   const DataType type = DataType::Int8Symmetric;
   Tensor* weights = MakeBytes({type, {10, 32}});
   Tensor* rows = Add<qir::FullyConnectedLayer>({type, {4, 10}},
                                                {AddInput({type, {4, 32}}), weights, MakeBias(10)});
   AddOutput(Add<qir::ReLULayer>({rows}));
-  // The weights are an operand of their own as well, in the form that all operands have.
+  // The sum reads the same weights, but as an image of one row.
   AddOutput(Add<qir::ElementWiseAddLayer>({AddInput({type, {10, 32}}), weights}));
   AddOutput(Add<qir::FullyConnectedLayer>({type, {1, 1, 4, 10}},
                                           {AddInput({type, {4, 32}}), weights, MakeBias(10)}));
@@ -118,14 +120,16 @@ TEST_F(Conversion, FullyConnected) {
   EXPECT_EQ(GetValueShape(Find<SbldAct2Op>()[0].getInput()).dims(), (Dimensions{1, 1, 10, 32}));
 }
 
-// From 2 x 2 pixels a window of 3 x 3 makes 5 x 5. No tap reaches the sixth row.
-TEST_F(Conversion, TransposedConvolutionBeyondItsWindows) {
+// From 2 x 2 pixels the convolution makes 5 x 5. No tap reaches the sixth row and column of its
+// result, so they have just the bias.
+TEST_F(Conversion, PixelsThatATransposedConvolutionDoesNotReachHaveTheBias) {
   const auto make = [](const Dimensions& dims) {
     return qir::Shape(DataType::UInt8Asymmetric, dims, 1, 100);
   };
+  constexpr int32_t kBias = 3;
   AddOutput(Add<qir::TransposeConv2DVariant>(
       make({1, 6, 6, 1}),
-      {AddInput(make({1, 2, 2, 1})), MakeBytes(make({1, 3, 3, 1}), 101), MakeBias(1, 3)},
+      {AddInput(make({1, 2, 2, 1})), MakeBytes(make({1, 3, 3, 1}), 101), MakeBias(1, kBias)},
       NNSize{1, 1}, NNPadding{2, 2, 2, 2}, NNSize{1, 1}, NNSize{1, 1}));
   ASSERT_TRUE(Convert());
   Legalize();
@@ -135,14 +139,15 @@ TEST_F(Conversion, TransposedConvolutionBeyondItsWindows) {
   machine.Run();
   Numbers result = machine.Read(Find<OutputTensorOp>()[0].getInput());
   for (uint32_t i = 0; i < 6; ++i) {
-    EXPECT_EQ(result.At(0, 5, i, 0), 3);
-    EXPECT_EQ(result.At(0, i, 5, 0), 3);
+    EXPECT_EQ(result.At(0, 5, i, 0), kBias);
+    EXPECT_EQ(result.At(0, i, 5, 0), kBias);
   }
-  EXPECT_NE(result.At(0, 4, 4, 0), 3);
+  EXPECT_NE(result.At(0, 4, 4, 0), kBias);
 }
 
-TEST_F(Conversion, ReshapeOfOneChannel) {
-  // It may lie in memory without gaps between pixels, and with gaps between rows.
+// A tensor of one channel may lie in memory with gaps between its rows but none between pixels. A
+// view can't give it another shape then, so it is copied.
+TEST_F(Conversion, ReshapesOfOneChannelAreCopies) {
   const DataType type = DataType::Int8Symmetric;
   Tensor* x = Add<qir::ReshapeLayer>({type, {1, 4, 8, 1}}, {AddInput({type, {1, 8, 4, 1}})});
   AddOutput(Add<qir::ElementWiseMulLayer>({AddInput({type, {1, 4, 8, 16}}), x}));
@@ -151,16 +156,17 @@ TEST_F(Conversion, ReshapeOfOneChannel) {
   EXPECT_EQ(Find<ReshapeLoadViewOp>().size(), 0);
 }
 
-TEST_F(Conversion, DepthToSpaceIntoTheOutput) {
+TEST_F(Conversion, DepthToSpaceWritesAnOutputWithoutGaps) {
   const DataType type = DataType::Int8Symmetric;
   AddOutput(
       Add<qir::DepthToSpaceLayer>({type, {1, 8, 8, 3}}, {AddInput({type, {1, 4, 4, 12}})}, 2));
   ASSERT_TRUE(Convert());
   EXPECT_EQ(GetInteger(Find<D2sSingleReshapeStoreViewOp>()[0], notes::BufferCModeRequirement),
-            32768);
+            kDenseCMode);
 }
 
-TEST_F(Conversion, BoxesOfTheirPictures) {
+// The first box is the whole second image, the other one a part of the first image.
+TEST_F(Conversion, EachBoxIsCutOutOfItsOwnImage) {
   Tensor* boxes = context.CreateConstant<float>({DataType::Float32, {2, 4}},
                                                 {0, 0, 1, 1, 0.5f, 0.25f, 1, 0.75f});
   AddOutput(Add<qir::CropAndResizeLayer>(
@@ -172,14 +178,16 @@ TEST_F(Conversion, BoxesOfTheirPictures) {
   ASSERT_EQ(views.size(), 2);
   EXPECT_EQ(views[0].getOffsets(), (NNTesseract{1, 0, 0, 0}));
   EXPECT_EQ(views[1].getOffsets(), (NNTesseract{0, 0, 0, 0}));
+  // Scales and positions have 23 fractional bits.
   auto places = Find<SbldBlOp>();
   EXPECT_EQ(places[0].getScaleFactorYInt(), 4 << 23);
   EXPECT_EQ(places[1].getScaleFactorYInt(), 2 << 23);
   EXPECT_EQ(places[1].getScaleLayerStartXLow(), 4 << 23);
 }
 
-// The accelerator works out where a box begins, and leaves that in registers.
-TEST_F(Conversion, ComputedBox) {
+// The network computes the corners of the box. Commands compute from them, along each axis, where
+// the box begins, and leave that in registers for the resize.
+TEST_F(Conversion, ComputedBoxesHaveTheirScalesInRegisters) {
   Tensor* box = Add<qir::ReLULayer>({AddInput({DataType::Float32, {1, 4}})});
   AddOutput(Add<qir::CropAndResizeLayer>(
       {DataType::Float16, {1, 3, 5, 8}},
@@ -199,7 +207,7 @@ TEST_F(Conversion, ComputedBox) {
   EXPECT_EQ(commands[1].getOutputLen(), 3);
 }
 
-TEST_F(Conversion, ResizeBetweenPixels) {
+TEST_F(Conversion, ResizesCanBeginBetweenPixels) {
   const auto resize = [&](qir::ResizeMode mode, uint32_t size) {
     AddOutput(Add<qir::ResizeLayer>({DataType::Float16, {1, size, size, 8}},
                                     {AddInput({DataType::Float16, {1, 12, 12, 8}})}, mode, false,
@@ -209,17 +217,19 @@ TEST_F(Conversion, ResizeBetweenPixels) {
   resize(qir::ResizeMode::kNearest, 4);
   ASSERT_TRUE(Convert());
   auto places = Find<SbldBlOp>();
+  // These numbers have 23 fractional bits: the scale is 0.5, and the positions are -0.25 and 1.5.
   EXPECT_EQ(places[0].getScaleFactorXInt(), 1 << 22);
-  EXPECT_EQ(places[0].getScaleLayerStartXLow(), 0xFFE00000);  // -0.25
+  EXPECT_EQ(places[0].getScaleLayerStartXLow(), 0xFFE00000);
   EXPECT_EQ(places[0].getScaleLayerStartXHigh(), 0x1F);
   EXPECT_EQ(places[1].getScaleLayerStartXLow(), 3 << 22);
   EXPECT_EQ(Find<ResizeOp>()[1].getMode(), PoolMode::NearestFloor);
-  // Few rows of many are read through whole pixels.
+  // A resize that skips more than every other row needs buffers whose pixels have 16 channels.
   EXPECT_FALSE(Find<SbldAct1Op>()[0]->hasAttr(notes::BufferCModeRequirement));
   EXPECT_EQ(GetInteger(Find<SbldAct1Op>()[1], notes::BufferCModeRequirement), 16);
 }
 
-TEST_F(Conversion, BoundsOfIntegersAndHalves) {
+// The first two activations are bounded by the range of their type, the last one by 6.
+TEST_F(Conversion, ActivationsKnowTheirLargestResult) {
   AddOutput(Add<qir::ReLULayer>({AddInput({DataType::Int16Symmetric, {1, 4, 4, 8}, 0.02f})}));
   AddOutput(Add<qir::ReLULayer>({AddInput({DataType::Int8Asymmetric, {1, 4, 4, 8}, 4, -1})}));
   AddOutput(Add<qir::ReLU6Layer>({AddInput({DataType::Float16, {1, 4, 4, 8}})}));
@@ -232,24 +242,25 @@ TEST_F(Conversion, BoundsOfIntegersAndHalves) {
   EXPECT_FALSE(engines[2]->hasAttr(notes::EnableActRqu));
 }
 
-TEST_F(Conversion, SlopesOfHalves) {
+TEST_F(Conversion, OneSlopeIsPartOfTheCommandAndSeveralAreATable) {
   const auto add = [&](std::vector<uint16_t> slopes) {
     const uint32_t count = slopes.size();
     AddOutput(Add<qir::PReluLayer>(
         {AddInput({DataType::Float16, {1, 4, 4, 2}}),
          context.CreateConstant<uint16_t>({DataType::Float16, {count}}, slopes)}));
   };
-  add({0x3400});
-  add({0x3400, 0x3800});
+  constexpr uint16_t kQuarter = 0x3400, kHalf = 0x3800;  // in half precision
+  add({kQuarter});
+  add({kQuarter, kHalf});
   ASSERT_TRUE(Convert());
   auto engines = Find<EweActiOp>();
-  EXPECT_EQ(GetInteger(engines[0], notes::negMulConst), 0x3400);
+  EXPECT_EQ(GetInteger(engines[0], notes::negMulConst), kQuarter);
   EXPECT_FALSE(engines[0].getSlope());
   EXPECT_TRUE(engines[1].getSlope());
   EXPECT_FALSE(Find<CfldPreluOp>()[0].getShift());
 }
 
-TEST_F(Conversion, TwoTensorsReadAsOne) {
+TEST_F(Conversion, AConvolutionReadsAConcatenationAsTwoTensorsIfTheyFit) {
   const DataType type = DataType::Int8Symmetric;
   Tensor* both = Add<qir::ConcatLayer>(
       {type, {1, 4, 4, 20}}, {AddInput({type, {1, 4, 4, 12}}), AddInput({type, {1, 4, 4, 8}})}, 3u);
@@ -264,7 +275,7 @@ TEST_F(Conversion, TwoTensorsReadAsOne) {
   const struct {
     zuna::V3_0::ConversionOptions options;
     size_t fused;
-  } cases[] = {{{.enableConcatFusion = true}, 0},  // nobody knows whether it fits
+  } cases[] = {{{.enableConcatFusion = true}, 0},  // there is no function to ask whether they fit
                {{.enableConcatFusion = false, .fitsConvolutionBuffer = fits}, 0},
                {{.enableConcatFusion = true, .fitsConvolutionBuffer = fits}, 1}};
   for (const auto& c : cases) {
@@ -274,7 +285,7 @@ TEST_F(Conversion, TwoTensorsReadAsOne) {
   EXPECT_EQ(channels, 20);
 }
 
-TEST_F(Conversion, BodiesOfLayers) {
+TEST_F(Conversion, ThreeDimensionalConvolutionsHaveUpToFifteenLayers) {
   const DataType type = DataType::Int8Symmetric;
   const auto convolve = [&](uint32_t depth) {
     return Add<qir::Conv3DLayer>(
@@ -287,12 +298,12 @@ TEST_F(Conversion, BodiesOfLayers) {
   auto convolution = Find<ConvOp>()[0];
   EXPECT_EQ(GetInputDepth(convolution), 15);
   EXPECT_EQ(GetFilterDepth(convolution), 3);
-  EXPECT_EQ(GetDepthPadding(convolution), 0x101);
-  AddOutput(convolve(16));  // the command has four bits for it
+  EXPECT_EQ(GetDepthPadding(convolution), 0x101);  // one layer in front, one behind
+  AddOutput(convolve(16));                         // the command has four bits for the depth
   EXPECT_FALSE(Convert());
 }
 
-TEST_F(Conversion, SignalsAndBranches) {
+TEST_F(Conversion, KeepsTheSignalsAndBranchIdsOfTheGraph) {
   const auto note = [&](qir::Layer& layer, const char* name, int64_t value) {
     layer.annotations.Set(context.InternString(name),
                           context.CreateAnnotation(qir::AnnotationKind::Int64, value));
@@ -310,58 +321,60 @@ TEST_F(Conversion, SignalsAndBranches) {
   ASSERT_EQ(flows.size(), 2);
   EXPECT_EQ(GetInteger(flows[0], notes::BranchId), 7);
   EXPECT_FALSE(flows[1]->hasAttr(notes::BranchId));
-  // A flow is its own successor, and the next one follows, behind the byte that it writes.
+  // A flow has itself and the block behind it as successors. The second flow only stores a byte: an
+  // accelerator can't signal without storing something. The byte is a constant in the block
+  // between.
   EXPECT_EQ(flows[0]->getSuccessor(0), flows[0]->getBlock());
   EXPECT_EQ(flows[0]->getSuccessor(1)->getSuccessor(0), flows[1]->getBlock());
 }
 
-// What flows can't do, or only with values that are known now.
-TEST_F(Conversion, Refusals) {
+// Layers that the engines can't compute, or only with operands that are constants.
+TEST_F(Conversion, FailsForLayersThatCannotBecomeFlows) {
   const std::function<Tensor*()> cases[] = {
-      [&] {  // begins where the network says
+      [&] {  // a slice that begins where the network computes
         return Add<qir::SliceLayer>({DataType::Float16, {1, 2, 4, 8}},
                                     {AddInput({DataType::Float16, {1, 4, 4, 8}}),
                                      AddInput({DataType::Int32, {4}}), MakeInts({1, 2, 4, 8})});
       },
-      [&] {  // five dimensions
+      [&] {  // a slice in five dimensions
         return Add<qir::SliceLayer>({DataType::Float16, {1, 1, 2, 4, 8}},
                                     {AddInput({DataType::Float16, {1, 2, 4, 4, 8}}),
                                      MakeInts({0, 1, 0, 0, 0}), MakeInts({1, 1, 2, 4, 8})});
       },
-      [&] {  // every second channel
+      [&] {  // a slice of every second channel
         return Add<qir::StridedSliceLayer>({DataType::Float16, {1, 4, 4, 4}},
                                            {AddInput({DataType::Float16, {1, 4, 4, 8}}),
                                             MakeInts({0, 0, 0, 0}), MakeInts({1, 1, 1, 2})});
       },
-      [&] {  // a large window that doesn't cover the picture
+      [&] {  // a large window that doesn't cover the whole image
         return Add<qir::MaxPool2DLayer>({DataType::Float16, {1, 2, 2, 8}},
                                         {AddInput({DataType::Float16, {1, 10, 10, 8}})},
                                         NNSize{9, 9}, NNSize{1, 1}, NNPadding{});
       },
-      [&] {  // an axis in front of the last four
+      [&] {  // a concatenation along the first of five axes
         Tensor* x = AddInput({DataType::Float16, {1, 2, 4, 4, 8}});
         return Add<qir::ConcatLayer>({DataType::Float16, {2, 2, 4, 4, 8}}, {x, x}, 0u);
       },
-      [&] {  // fewer places than operands
+      [&] {  // a store of two operands with an offset for one
         Tensor* x = AddInput({DataType::Float16, {1, 4, 4, 8}});
         return Add<qir::StoreLayer>({DataType::Float16, {1, 8, 4, 8}}, {x, x},
                                     std::vector<NNTesseract>{{}}, std::vector<NNMultiplier>{{}});
       },
-      [&] {  // moves the batch
+      [&] {  // a transpose that moves the batch
         return Add<qir::TransposeLayer>(
             {DataType::Float16, {4, 2, 4, 8}},
             {AddInput({DataType::Float16, {2, 4, 4, 8}}), MakeInts({1, 0, 2, 3})});
       },
-      [&] {  // shrinks by 512
+      [&] {  // a resize from 512 rows to one
         return Add<qir::ResizeLayer>({DataType::Float16, {1, 1, 1, 8}},
                                      {AddInput({DataType::Float16, {1, 512, 4, 8}})},
                                      qir::ResizeMode::kBilinear, false, false);
       },
-      [&] {  // neither of them can be repeated
+      [&] {  // a sum with a row that would have to be repeated
         return Add<qir::ElementWiseAddLayer>({AddInput({DataType::Float16, {1, 4, 4, 8}}),
                                               AddInput({DataType::Float16, {1, 1, 4, 8}})});
       },
-      [&] {
+      [&] {  // a custom layer
         return Add<qir::BackendCustomLayer>({AddInput({DataType::Float16, {1, 4, 4, 8}})},
                                             "Median2D", "", "", std::vector<uint8_t>());
       }};

@@ -11,11 +11,11 @@
 namespace quiren::test {
 namespace {
 
-// The flows of each layer of ZunaLayers.h that needs no rewrite before. Options only matter to
-// these.
-TEST(Flows, OfEachLayer) {
+// Lists the flows of each layer in ZunaLayers.h that can be converted without a rewrite.
+TEST(Flows, OfEachLayerAreTheExpectedOnes) {
   std::ostringstream text;
   for (const ZunaLayer& layer : kLayers) {
+    // These layers are there again with a compiler option, which only rewrites read.
     if (std::string_view(layer.name).find("--") != std::string_view::npos) continue;
     ZunaGraph graph(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_3_0);
     qir::Tensor* result = layer.add(graph);
@@ -33,7 +33,7 @@ TEST(Flows, OfEachLayer) {
   ExpectText(text.str(), QUIREN_TEST_DATA "/LayerFlows.txt");
 }
 
-TEST(Flows, OfMobileNet) {
+TEST(Flows, EachLayerOfMobileNetBecomesOne) {
   auto layers = bench::MobileNetV1();
   layers.pop_back();  // the softmax needs a rewrite
   for (const qir::DataType type : {qir::DataType::UInt8Asymmetric, qir::DataType::Float32}) {

@@ -11,11 +11,12 @@ using mlir::Value;
 using qir::DataType;
 using qir::Dimensions;
 
-// Extents and positions, as N, H, W, C.
+// The position of an element along N, H, W and C, or the extents of a tensor.
 using Position = std::array<int64_t, 4>;
 
-// A window on a tensor: its element at (n, h, w, c) is the source's at `offset` + `step` times
-// that, with rows and columns exchanged before.
+// A view that shows a part of another tensor, its source. Along each axis, element i of the window
+// is element offset + i * step of the source. With `exchanges`, the rows of the window are columns
+// of the source.
 struct Window {
   Position offset, step;
   bool exchanges;
@@ -27,9 +28,9 @@ struct Window {
   }
 };
 
-// Each element of a tensor behind windows has the address that plain indexing gives. A tensor that
-// is written into windows, too.
-TEST(ZunaBuffers, ElementsBehindWindows) {
+// Tensors are read through up to three random windows, or written through them. GetPitch must give
+// each element the address that plain indexing in the whole tensor gives.
+TEST(ZunaBuffers, FindsElementsBehindWindows) {
   std::mt19937 random(1);
   const auto pick = [&](int64_t low, int64_t high) {
     return std::uniform_int_distribution<int64_t>(low, high)(random);
@@ -41,6 +42,7 @@ TEST(ZunaBuffers, ElementsBehindWindows) {
     auto builder = mlir::OpBuilder::atBlockBegin(module->getBody());
     const mlir::Location location = builder.getUnknownLoc();
 
+    // Draws a tensor and some windows, each of them a part of the one before.
     const Position whole = {pick(1, 3), pick(1, 9), pick(1, 9), pick(1, 9)};
     std::vector<Position> extents = {whole};
     std::vector<Window> windows;
@@ -51,7 +53,7 @@ TEST(ZunaBuffers, ElementsBehindWindows) {
         if (i < 3) window.step[i] = pick(1, 2);
         window.offset[i] = pick(0, part[i] - 1);
         part[i] = pick(1, (part[i] - window.offset[i] - 1) / window.step[i] + 1);
-        // The same elements from the last one on.
+        // Along some axes, the window goes through the same elements backwards.
         if (i < 3 && pick(0, 3) == 0) {
           window.offset[i] += window.step[i] * (part[i] - 1);
           window.step[i] *= -1;
@@ -62,12 +64,13 @@ TEST(ZunaBuffers, ElementsBehindWindows) {
       extents.push_back(part);
     }
 
+    // Builds the views, from the whole tensor to `value`, whose address is asked for.
     const auto getType = [&](const Position& part) {
       return mlir::qir::ShapeType::get(
           context, qir::Shape(DataType::Int8, {uint32_t(part[0]), uint32_t(part[1]),
                                                uint32_t(part[2]), uint32_t(part[3])}));
     };
-    const auto look = [&](auto view, size_t i, mlir::Type type, Value input) -> Value {
+    const auto addWindow = [&](auto view, size_t i, mlir::Type type, Value input) -> Value {
       const auto& [offset, step, exchanges] = windows[i];
       return builder.create<decltype(view)>(
           location, type, input,
@@ -83,19 +86,20 @@ TEST(ZunaBuffers, ElementsBehindWindows) {
                                       mlir::qir::IOLinkAttr::get(context, {}));
     Value owner = value;
     if (isStored) {
-      // An input says itself where it lies, so let another operation write the tensor.
+      // An input has a buffer of its own, so another operation has to write the tensor.
       value = builder.create<FusedConcatOp>(location, value.getType(), value, value);
       owner = value;
       for (size_t i = windows.size(); i > 0; --i) {
-        owner = look(TensorStoreViewOp(), i - 1, getType(extents[i - 1]), owner);
+        owner = addWindow(TensorStoreViewOp(), i - 1, getType(extents[i - 1]), owner);
       }
     } else {
       for (size_t i = 0; i < windows.size(); ++i) {
-        value = look(TensorLoadViewOp(), i, getType(extents[i + 1]), value);
+        value = addWindow(TensorLoadViewOp(), i, getType(extents[i + 1]), value);
       }
     }
     owner.getDefiningOp()->setAttr(notes::BufferCMode, builder.getI32IntegerAttr(kDenseCMode));
 
+    // Compares the address of each element of the last window.
     BufferPitch pitch;
     GetPitch(value, pitch);
     ASSERT_EQ(pitch.value, owner);
@@ -105,30 +109,33 @@ TEST(ZunaBuffers, ElementsBehindWindows) {
                                 i / part[3] % part[2], i % part[3]};
       Position source = element;
       for (const Window& window : llvm::reverse(windows)) source = window.ToSource(source);
-      ASSERT_EQ(pitch.base + element[0] * pitch.pitchN + element[1] * pitch.pitchH +
-                    element[2] * pitch.pitchW + element[3],
-                ((source[0] * whole[1] + source[1]) * whole[2] + source[2]) * whole[3] + source[3])
-          << ToText(*module);
+      const int64_t address = pitch.base + element[0] * pitch.pitchN + element[1] * pitch.pitchH +
+                              element[2] * pitch.pitchW + element[3];
+      const int64_t expected =
+          ((source[0] * whole[1] + source[1]) * whole[2] + source[2]) * whole[3] + source[3];
+      ASSERT_EQ(address, expected) << ToText(*module);
     }
   }
 }
 
-TEST(ZunaBuffers, Sizes) {
+// The channel mode says how many channels the pixels of a buffer are filled up to.
+TEST(ZunaBuffers, SizesDependOnTheChannelMode) {
   const auto getBytes = [](DataType type, const Dimensions& dims, uint32_t cMode) {
     return GetBufferBytes(qir::Shape(type, dims), cMode);
   };
   EXPECT_EQ(getBytes(DataType::Int8, {1, 5, 7, 3}, 16), 560);
   EXPECT_EQ(getBytes(DataType::Int8, {1, 5, 7, 3}, 4), 160);
   EXPECT_EQ(getBytes(DataType::Int8, {1, 5, 7, 3}, 1), 160);
-  EXPECT_EQ(getBytes(DataType::Int8, {1, 5, 7, 3}, 0x8000), 105);
+  EXPECT_EQ(getBytes(DataType::Int8, {1, 5, 7, 3}, kDenseCMode), 5 * 7 * 3);
   EXPECT_EQ(getBytes(DataType::Int16, {1, 5, 7, 3}, 16), 560);
-  // A mode for one channel, but a tensor that has more.
+  // The tensor has more channels than its mode is for.
   EXPECT_EQ(getBytes(DataType::Int8, {1, 4, 4, 16}, 1), 256);
   EXPECT_EQ(getBytes(DataType::Int8, {1, 1 << 16, 1 << 16, 3}, 16), uint64_t{1} << 36);
 }
 
-// Of a tile's edge only a few columns or rows are kept, so positions along it don't count.
-TEST(ZunaBuffers, OffsetsInWhatIsKept) {
+// The buffer for the right edge of a tile holds all rows but few columns, so only the column counts
+// in it. For the bottom edge only the row counts.
+TEST(ZunaBuffers, OffsetsInKeptEdgesCountAlongOneAxis) {
   const auto getBase = [](uint32_t kind) {
     BufferPitch pitch = {.kind = kind, .pitchW = 16, .pitchH = 80, .pitchN = 320};
     AddOffset(pitch, {1, 2, 3, 4});
@@ -139,10 +146,10 @@ TEST(ZunaBuffers, OffsetsInWhatIsKept) {
   EXPECT_EQ(getBase(BufferPitch::kMiddleHistory), 320 + 2 * 80 + 3 * 16 + 4);
 }
 
-// What lies between a value and its buffer.
+// Views between a tensor and the buffer that holds it.
 class ZunaViews : public testing::Test {
  protected:
-  // Makes a module with this in its function, and `input` before it.
+  // Makes a module with a function of these operations, which can use %input and %buffer.
   void Read(const std::string& text) {
     module_ = modules_.Read(R"(
 !tensor = !qir.shape<[1x4x5x3x!qir.Int8]>
@@ -161,7 +168,7 @@ func.func private @test(%buffer: !zuna.node.SharedBuffer) {
   OwningOpRef<ModuleOp> module_;
 };
 
-TEST_F(ZunaViews, GraphInputBehindViews) {
+TEST_F(ZunaViews, LeadToTheInputThatOwnsTheMemory) {
   Read(R"(
   %window = "zuna.tensor_load_view"(%input) {multiplier = #qir.multiplier<height : 1, width : 1, channel : 1>, offsets = #qir.tesseract<n : 0>} : (!tensor) -> !tensor
   %flat = "zuna.reshape_load_view"(%window) : (!tensor) -> !flat)");
@@ -171,20 +178,19 @@ TEST_F(ZunaViews, GraphInputBehindViews) {
   EXPECT_EQ(owner.getIOPitches(), Dimensions({16, 80, 320}));
 }
 
-TEST_F(ZunaViews, FilterThatAnEngineStored) {
+TEST_F(ZunaViews, StoredFilterIsOwnedByItsLoader) {
   Read(R"(
   %filter = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
   %loaded = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv, DelegateActualTensor, BufferCMode = 4 : ui32} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)");
-  // Its loader answers for it.
   auto owner = WalkToInterfaceOp(Get<SteOp>().getResult());
   EXPECT_EQ(owner.getOperation(), Get<CbldWtOp>().getOperation());
   EXPECT_EQ(owner.getBufferSize(), 4 * 32);
   EXPECT_EQ(CountTensorHolders(Get<SteOp>().getResult(), 2), 1);
 }
 
-TEST_F(ZunaViews, ReshapedWindow) {
-  // Rows of a window that become pictures: gaps between them stay.
+// The reshape makes a batch element of each row of the window. The gaps between the rows stay.
+TEST_F(ZunaViews, ReshapeKeepsTheGapsOfAWindow) {
   Read(R"(
   %window = "zuna.tensor_load_view"(%input) {multiplier = #qir.multiplier<height : 1, width : 1, channel : 1>, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x2x3x3x!qir.Int8]>
   %rows = "zuna.reshape_load_view"(%window) : (!qir.shape<[1x2x3x3x!qir.Int8]>) -> !qir.shape<[2x1x3x3x!qir.Int8]>)");
@@ -195,7 +201,8 @@ TEST_F(ZunaViews, ReshapedWindow) {
   EXPECT_EQ(pitch.pitchW, 16);
 }
 
-TEST_F(ZunaViews, ScatteredTensors) {
+// Such a view tells the store engine to spread what it writes over a larger tensor.
+TEST_F(ZunaViews, InterleavingViewsHavePitchesOfTheirOwn) {
   struct {
     const char* view;
     int64_t pitchW, pitchH, pitchN, pitchNCopy;

@@ -9,11 +9,14 @@ namespace {
 using mlir::ModuleOp;
 using mlir::OwningOpRef;
 
-// What the canonicaliser makes of operations. Views without users stay: another pass removes them.
+// Operations before and after canonicalisation. Views without users stay: another pass removes
+// them. The owner of a tensor is the operation whose buffer holds it; a view or loader becomes one
+// by the attribute DelegateActualTensor.
 struct Example {
-  const char *name, *before, *after;
+  const char *name, *before;
+  const char* after;  // null if nothing changes
 } const kExamples[] = {
-    {"StoreViewOfEverything", R"(
+    {"StoreViewOfTheWholeTensorGoes", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.tensor_store_view"(%x) {multiplier = #each, offsets = #start} : (!tensor) -> !tensor
   "zuna.wake_up"(%y) : (!tensor) -> ())",
@@ -26,21 +29,21 @@ struct Example {
   %y = "zuna.tensor_store_view"(%x) {multiplier = #each, offsets = #start} : (!tensor) -> !qir.shape<[1x10x10x8x!qir.symmetric.Int8], !qir.qscales<{5.0}>>)",
      nullptr},
 
-    {"LoadViewOfEverything", R"(
+    {"LoadViewOfTheWholeTensorGoes", R"(
   %y = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start} : (!tensor) -> !tensor
   "zuna.wake_up"(%y) : (!tensor) -> ())",
      R"(
   "zuna.wake_up"(%input) : (!tensor) -> ())"},
 
-    {"TransposedWhileStoring", R"(
+    {"StoredTensorIsTransposedWhileStoring", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)",
      R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.tensor_store_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)"},
 
-    // The output holds the tensor as it is, once nothing stands in between.
-    {"NotTransposedWhileStoringForAnOutput", R"(
+    // Once the view %z is gone, the output reads %x, and needs it as it is.
+    {"TensorForAnOutputIsNotTransposedWhileStoring", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor
   %z = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start} : (!tensor) -> !tensor
@@ -50,23 +53,24 @@ struct Example {
   %y = "zuna.tensor_load_view"(%x) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor
   "zuna.output_tensor"(%x) {iolink = #qir.iolink<frontend : 0>, origShape = !tensor} : (!tensor) -> ())"},
 
-    {"ConstantsAreTransposedWhileLoading", R"(
+    {"InputIsTransposedWhileLoading", R"(
   %y = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start, HWTnps} : (!tensor) -> !tensor)",
      nullptr},
 
-    // The input answers for itself already.
-    {"SecondHolderIsReleased", R"(
+    // The input is the owner already.
+    {"ReshapeIsNoSecondOwner", R"(
   %y = "zuna.reshape_load_view"(%input) {DelegateActualTensor} : (!tensor) -> !flat)",
      R"(
   %y = "zuna.reshape_load_view"(%input) : (!tensor) -> !flat)"},
 
-    // Its rows have gaps between them. A copy is made for whoever answers for it.
-    {"ReshapedWindow", R"(
+    // The window's rows have gaps between them, so it has to be copied. Another pass does that,
+    // since the reshape remains an owner.
+    {"ReshapeOfAWindowStaysAnOwner", R"(
   %x = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start} : (!tensor) -> !qir.shape<[1x10x5x8x!qir.Int8]>
   %y = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!qir.shape<[1x10x5x8x!qir.Int8]>) -> !qir.shape<[1x5x10x8x!qir.Int8]>)",
      nullptr},
 
-    {"ReshapeOfReshape", R"(
+    {"LastOfTwoReshapesReadsTheTensorItself", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!tensor) -> !flat
   %z = "zuna.reshape_load_view"(%y) : (!flat) -> !tensor
@@ -77,7 +81,7 @@ struct Example {
   %z = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!tensor) -> !tensor
   "zuna.wake_up"(%z) : (!tensor) -> ())"},
 
-    {"DepthToSpaceBesideAnotherHolder", R"(
+    {"DepthToSpaceIsNoSecondOwner", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.d2s_single_reshape_store_view"(%x) {d2sBlockSize = 2 : ui32, d2sPitchC = 64 : ui32, d2sPitchW = 16 : ui32, DelegateActualTensor} : (!tensor) -> !tensor
   %z = "zuna.reshape_load_view"(%y) {DelegateActualTensor} : (!tensor) -> !flat)",
@@ -86,7 +90,7 @@ struct Example {
   %y = "zuna.d2s_single_reshape_store_view"(%x) {d2sBlockSize = 2 : ui32, d2sPitchC = 64 : ui32, d2sPitchW = 16 : ui32} : (!tensor) -> !tensor
   %z = "zuna.reshape_load_view"(%y) {DelegateActualTensor} : (!tensor) -> !flat)"},
 
-    {"FilterThatAnEngineStored", R"(
+    {"StoredFilterIsOwnedByItsLoader", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
   %y = "zuna.CBLD_WT"(%cfg, %x) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)",
@@ -95,12 +99,12 @@ struct Example {
   %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
   %y = "zuna.CBLD_WT"(%cfg, %x) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv, DelegateActualTensor} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)"},
 
-    {"FilterOfTheCaller", R"(
+    {"FilterFromTheCallerIsOwnedByTheInput", R"(
   %cfg = "zuna.CBLD_CFG"() : () -> !zuna.node.CbldCfgResult
   %y = "zuna.CBLD_WT"(%cfg, %input) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!zuna.node.CbldCfgResult, !tensor) -> !zuna.node.CbldWTResult)",
      nullptr},
 
-    {"LoaderBehindAWindow", R"(
+    {"LoaderCutsOutAWindowItself", R"(
   %x = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x5x5x8x!qir.Int8]>
   %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
   %y = "zuna.SBLD_ACT2"(%cfg, %x) : (!zuna.node.SbldCfgResult, !qir.shape<[1x5x5x8x!qir.Int8]>) -> !zuna.node.SharedBuffer)",
@@ -109,7 +113,7 @@ struct Example {
   %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
   %y = "zuna.SBLD_ACT2"(%cfg, %input) {SliceBeginSizes = #qir.tesseract<height : 1, width : 2>, SliceEndSizes = #qir.tesseract<height : 4, width : 3>} : (!zuna.node.SbldCfgResult, !tensor) -> !zuna.node.SharedBuffer)"},
 
-    {"LoaderBehindTwoWindows", R"(
+    {"LoaderCutsOutAWindowOfAWindowItself", R"(
   %w = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 2>} : (!tensor) -> !qir.shape<[1x5x5x8x!qir.Int8]>
   %x = "zuna.tensor_load_view"(%w) {multiplier = #each, offsets = #qir.tesseract<height : 1, width : 1>} : (!qir.shape<[1x5x5x8x!qir.Int8]>) -> !qir.shape<[1x3x3x8x!qir.Int8]>
   %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
@@ -120,13 +124,13 @@ struct Example {
   %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
   %y = "zuna.SBLD_ACT2"(%cfg, %input) {SliceBeginSizes = #qir.tesseract<height : 2, width : 3>, SliceEndSizes = #qir.tesseract<height : 5, width : 4>} : (!zuna.node.SbldCfgResult, !tensor) -> !zuna.node.SharedBuffer)"},
 
-    {"BroadcastLoadersKeepTheirWindow", R"(
+    {"LoaderThatRepeatsChannelsKeepsItsWindow", R"(
   %x = "zuna.tensor_load_view"(%input) {multiplier = #each, offsets = #start} : (!tensor) -> !qir.shape<[1x10x10x1x!qir.Int8]>
   %cfg = "zuna.SBLD_CFG"() : () -> !zuna.node.SbldCfgResult
   %y = "zuna.SBLD_ACT2"(%cfg, %x) {enableCBroadcast} : (!zuna.node.SbldCfgResult, !qir.shape<[1x10x10x1x!qir.Int8]>) -> !zuna.node.SharedBuffer)",
      nullptr},
 
-    {"ReshapedOutput", R"(
+    {"OutputSkipsAReshape", R"(
   %x = "zuna.STE"(%buffer) : (!zuna.node.SharedBuffer) -> !tensor
   %y = "zuna.reshape_load_view"(%x) {DelegateActualTensor} : (!tensor) -> !flat
   "zuna.output_tensor"(%y) {iolink = #qir.iolink<frontend : 0>, origShape = !flat} : (!flat) -> ())",
@@ -139,7 +143,7 @@ void PrintTo(const Example& example, std::ostream* os) { *os << example.name; }
 
 class ZunaCanonicalization : public testing::TestWithParam<Example> {};
 
-TEST_P(ZunaCanonicalization, Text) {
+TEST_P(ZunaCanonicalization, GivesTheExpectedOperations) {
   ZunaModules modules;
   const auto read = [&](const std::string& operations) {
     return modules.Read(R"(

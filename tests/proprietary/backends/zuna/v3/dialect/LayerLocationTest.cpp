@@ -5,7 +5,8 @@
 namespace mlir::zuna::V3_0 {
 namespace {
 
-TEST(LayerLocation, IdAndName) {
+// An operation that was made for a layer has two names as its location: the layer's id and name.
+TEST(LayerLocation, TellsIdAndNameOfTheLayer) {
   MLIRContext context;
   LoadZunaDialects(context);
   const auto getName = [&](const char* name) -> Location {
@@ -20,7 +21,7 @@ TEST(LayerLocation, IdAndName) {
     const char* name;
   } cases[] = {
       {fuse({getName("12"), getName("conv1")}), 12, "conv1"},
-      {fuse({getName("12"), getName("12")}), 12, "12"},  // a single name is left
+      {fuse({getName("12"), getName("12")}), 12, "12"},  // MLIR makes a single name of equal ones
       {fuse({getName("12"), getName("conv1"), getName("relu")}), std::nullopt, ""},
       {fuse({getName("12"), FileLineColLoc::get(&context, "a", 1, 2)}), std::nullopt, ""},
       {getName("conv1"), std::nullopt, ""},

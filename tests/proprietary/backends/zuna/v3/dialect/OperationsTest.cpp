@@ -12,7 +12,8 @@ using mlir::ModuleOp;
 using mlir::OwningOpRef;
 using testing::HasSubstr;
 
-TEST(ZunaOperations, AllAreReadAndPrintedAgain) {
+// Operations.mlir has an example of each operation.
+TEST(ZunaOperations, AllCanBePrintedAndReadAgain) {
   std::ostringstream text;
   text << std::ifstream(QUIREN_TEST_DATA "/Operations.mlir").rdbuf();
   ZunaModules modules;
@@ -28,7 +29,7 @@ TEST(ZunaOperations, AllAreReadAndPrintedAgain) {
   }
 }
 
-TEST(ZunaOperations, WhatIsWrongWithThem) {
+TEST(ZunaOperations, ErrorsSayWhatIsWrong) {
   struct {
     const char *text, *error;
   } const cases[] = {
@@ -66,7 +67,7 @@ TEST(ZunaOperations, WhatIsWrongWithThem) {
        "own constraints)"},
       {R"("zuna.RESIZE"(%buffer) {mode = #zuna.PoolMode_avg} : (!zuna.node.SharedBuffer)
               -> !zuna.node.SharedBuffer)",
-       ""},
+       ""},  // any error will do
   };
   for (const auto& [text, error] : cases) {
     ZunaModules modules;
@@ -80,7 +81,7 @@ func.func private @test(%tensor: !tensor, %sbld: !zuna.node.SbldCfgResult,
   }
 }
 
-TEST(ZunaOperations, KindsAndModesAreNamed) {
+TEST(ZunaOperations, KindsAndModesHaveNamesInText) {
   ZunaModules modules;
   mlir::MLIRContext* context = modules.context.get();
   const auto semaphore = NodeType::get(context, NodeKind::HWSemaphoreResult);
@@ -88,14 +89,13 @@ TEST(ZunaOperations, KindsAndModesAreNamed) {
   EXPECT_EQ(mlir::parseType("!zuna.node.HWSemaphoreResult", context), semaphore);
   EXPECT_EQ(mlir::parseAttribute("#zuna.ConvWeightMode_WgtDW", context),
             ConvWeightModeAttr::get(context, ConvWeightMode::WgtDW));
-  // Tables have no mode 0.
+  // ActLutMode has no value 0, so the name is missing.
   std::string text;
   llvm::raw_string_ostream(text) << ActLutModeAttr::get(context, ActLutMode());
   EXPECT_EQ(text, "#zuna.ActLutMode_");
 }
 
-// What builders add by themselves.
-TEST(ZunaOperations, AreBuilt) {
+TEST(ZunaOperations, BuildersFillInWhatTheirCallerLeavesOut) {
   ZunaModules modules;
   mlir::MLIRContext* context = modules.context.get();
   OwningOpRef<ModuleOp> module = ModuleOp::create(mlir::UnknownLoc::get(context));

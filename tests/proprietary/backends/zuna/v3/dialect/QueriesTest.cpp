@@ -6,8 +6,8 @@ namespace {
 using mlir::ModuleOp;
 using mlir::OwningOpRef;
 
-// A convolution of two pictures that lie side by side, with factors for its channels, slopes for
-// their negative values, and a table behind it.
+// A flow with a convolution that reads two tensors as one. Its result is multiplied by a factor for
+// each channel and goes through an ELU, which has a table and slopes.
 constexpr const char* kConvolution = R"(
 !tensor = !qir.shape<[1x8x8x16x!qir.Int8]>
 !channels = !qir.shape<[1x1x4x16x!qir.Int8]>
@@ -56,7 +56,7 @@ class ZunaQueries : public testing::Test {
   OwningOpRef<ModuleOp> module_ = modules_.Read(kConvolution);
 };
 
-TEST_F(ZunaQueries, TheConvolutionThatTheyServe) {
+TEST_F(ZunaQueries, LoadersAndTablesKnowTheirConvolution) {
   const ConvOp convolution = Get<ConvOp>();
   for (mlir::Operation* op : {Get<CbldActOp>().getOperation(), Get<CbldWtOp>().getOperation(),
                               Get<CfldConvTablesOp>().getOperation()}) {
@@ -69,29 +69,33 @@ TEST_F(ZunaQueries, TheConvolutionThatTheyServe) {
   EXPECT_EQ(GetConsumerStride(Get<CbldWtOp>()), (NNSize{1, 1}));
 }
 
-TEST_F(ZunaQueries, AboutAConvolution) {
+TEST_F(ZunaQueries, TellThePropertiesOfAConvolution) {
   ConvOp convolution = Get<ConvOp>();
   EXPECT_EQ(GetInputDepth(convolution), 4);
   EXPECT_EQ(GetFilterDepth(convolution), 3);
-  EXPECT_EQ(GetDepthPadding(convolution), 0x0201);
+  EXPECT_EQ(GetDepthPadding(convolution), 0x0201);  // 1 in front, 2 behind
   EXPECT_TRUE(IsDilated(convolution));
   EXPECT_TRUE(IsActFromFusion(convolution));
   EXPECT_EQ(GetProducerWeightMode(convolution), ConvWeightMode::Wgt2OC);
   EXPECT_FALSE(IsWeightNonConstant(Get<CbldWtOp>()));
 }
 
-TEST_F(ZunaQueries, ElementWiseNeighbours) {
+TEST_F(ZunaQueries, FindTheNeighboursOfAnElementWiseOperation) {
   EXPECT_EQ(FindActivationPrelu(Get<CfldBnOp>()), Get<CfldPreluOp>());
   EXPECT_EQ(FindElementwiseBatchNorm(Get<CfldPreluOp>()), Get<CfldBnOp>());
   EXPECT_EQ(FindEwePair(Get<EweToSbOp>()), std::make_pair(Get<EweActiOp>(), Get<EweElwOp>()));
-  EXPECT_FALSE(FindSbToEweAct1(Get<EweToSbOp>()));  // it begins with the convolution
+  // The element-wise engine takes its input from the convolution, not from the share buffer.
+  EXPECT_FALSE(FindSbToEweAct1(Get<EweToSbOp>()));
   EXPECT_EQ(GetActivationAlpha(Get<ActLutConstOp>()), 0.5f);
 }
 
-TEST_F(ZunaQueries, FactorsAreALaterRow) { EXPECT_EQ(GetInputPitch(Get<CfldBnOp>()).base, 32); }
+// The factors are pixel 2 of a constant with 16 channels.
+TEST_F(ZunaQueries, FindTheFactorsWithinTheirConstant) {
+  EXPECT_EQ(GetInputPitch(Get<CfldBnOp>()).base, 2 * 16);
+}
 
-TEST_F(ZunaQueries, UsersInOrder) {
-  // MLIR has the newest first.
+TEST_F(ZunaQueries, ListUsersInTheOrderOfTheFunction) {
+  // MLIR itself lists the newest user first.
   EXPECT_TRUE(isa<WakeUpOp>(*Get<InputTensorOp>()->user_begin()));
   EXPECT_EQ(GetFirstUser(Get<InputTensorOp>()), Get<CbldActOp>());
   const auto loaders = Get<CbldCfgOp>().getCfgConsumers();
@@ -100,9 +104,9 @@ TEST_F(ZunaQueries, UsersInOrder) {
   EXPECT_EQ(loaders[2], Get<CbldWtOp>());
 }
 
-TEST_F(ZunaQueries, Cores) {
+TEST_F(ZunaQueries, TellTheCoreOfAFlow) {
   EXPECT_EQ(GetCoreId(Get<ConvOp>()), 1);
-  EXPECT_DEATH(GetCoreId(Get<WakeUpOp>()), "should not be encoded");
+  EXPECT_DEATH(GetCoreId(Get<WakeUpOp>()), "should not be encoded");  // belongs to no flow
 }
 
 }  // namespace

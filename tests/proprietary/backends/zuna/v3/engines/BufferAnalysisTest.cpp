@@ -6,12 +6,14 @@ namespace {
 
 using mlir::Value;
 
+// Memory and the share buffer consist of lines of 16 bytes. A part of a tensor can begin inside of
+// a line, where not every engine can read it.
 class BufferAnalysisTest : public testing::Test, protected ZunaFlowModule {
  protected:
   BufferAnalysisTest() : ZunaFlowModule(qir::DataType::Int8) {}
 
-  // A part of the input, from this channel on. Where pixels take four channels, `pixel` of them can
-  // lie in front of it in the same line.
+  // Returns a part of a new input that begins at this channel, or at this pixel: in the second case
+  // pixels have four channels, so that four of them share a line.
   Value Slice(uint32_t channel, uint32_t pixel = 0) {
     const Value whole = AddInput({1, 8, 8, pixel ? 4u : 32u});
     if (pixel) whole.getDefiningOp()->setAttr(notes::BufferCMode, builder.getI32IntegerAttr(4));
@@ -22,7 +24,7 @@ class BufferAnalysisTest : public testing::Test, protected ZunaFlowModule {
         mlir::qir::NNTesseractAttr::get(context.get(), {0, 0, pixel, channel}), mlir::UnitAttr());
   }
 
-  // How many tensors must be copied for the last flow.
+  // Returns how many tensors must be copied before the last flow can read them.
   int CountCopies(BufferAnalysis::Mode mode = BufferAnalysis::kAsNeeded) {
     BufferAnalysis analysis(mode);
     const bool wantsCopy = analysis.Analyze(*flows.back());
@@ -33,13 +35,15 @@ class BufferAnalysisTest : public testing::Test, protected ZunaFlowModule {
   }
 };
 
-TEST_F(BufferAnalysisTest, EnginesWantOperandsWhereTheyCanReadThem) {
-  Activate(Slice(5));  // goes on with whatever position
+TEST_F(BufferAnalysisTest, CopiesOperandsThatBeginWhereTheEngineCannotReadThem) {
+  // A single operand can begin anywhere, unless all are copied that don't begin a line.
+  Activate(Slice(5));
   EXPECT_EQ(CountCopies(), 0);
   EXPECT_EQ(CountCopies(BufferAnalysis::kAlways), 1);
   Activate(Slice(16));
   EXPECT_EQ(CountCopies(BufferAnalysis::kAlways), 0);
 
+  // Two operands must begin at the same position of their lines.
   Add(Slice(5), Slice(5));
   EXPECT_EQ(CountCopies(), 0);
   Add(Slice(5), Slice(0));
@@ -47,7 +51,8 @@ TEST_F(BufferAnalysisTest, EnginesWantOperandsWhereTheyCanReadThem) {
   Add(Slice(5), Slice(6));
   EXPECT_EQ(CountCopies(), 2);
 
-  Pool(Slice(5), 2, 2);  // moves on by pixels
+  // A pool can begin at any channel but at no other pixel, a resize the other way round.
+  Pool(Slice(5), 2, 2);
   EXPECT_EQ(CountCopies(), 0);
   Pool(Slice(0, 3), 2, 2);
   EXPECT_EQ(CountCopies(), 1);
@@ -56,7 +61,8 @@ TEST_F(BufferAnalysisTest, EnginesWantOperandsWhereTheyCanReadThem) {
   Enlarge(Slice(0, 3));
   EXPECT_EQ(CountCopies(), 0);
 
-  // Its filter leaves out the channels before the first one, if there is room for them.
+  // A convolution reads the whole line, and its filter leaves out the channels in front. That is
+  // impossible where the filter has no room for them.
   const Value made = Convolve(Slice(5), 1, 1, 0, 16);
   EXPECT_EQ(CountCopies(), 0);
   made.getDefiningOp()->getOperand(0).getDefiningOp()->getOperand(0).getDefiningOp()->setAttr(
@@ -66,7 +72,7 @@ TEST_F(BufferAnalysisTest, EnginesWantOperandsWhereTheyCanReadThem) {
   EXPECT_EQ(CountCopies(), 1);
 }
 
-TEST_F(BufferAnalysisTest, KnowsWhetherAStoredTensorIsShifted) {
+TEST_F(BufferAnalysisTest, KnowsWhetherAStoredTensorBeginsInsideOfALine) {
   const auto isShifted = [&](Value stored) {
     BufferAnalysis analysis(BufferAnalysis::kAsNeeded);
     analysis.Analyze(*flows.back());

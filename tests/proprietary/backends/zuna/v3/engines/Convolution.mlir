@@ -1,5 +1,5 @@
-// 1 x 4 x 4 x 16 through 16 filters of 3 x 3, stored as it comes; then again, with a ReLU that takes
-// the sums directly.
+// A convolution of 1 x 4 x 4 x 16 by 16 filters of 3 x 3, whose result is stored. Then the same one
+// again, with a ReLU that takes the result directly from the convolution engine.
 
 !input = !qir.shape<[1x4x4x16x!qir.symmetric.Int8], !qir.qscales<{6.250000e-02}>>
 !filter = !qir.shape<[16x3x3x16x!qir.symmetric.Int8], !qir.qscales<{3.125000e-02}>>

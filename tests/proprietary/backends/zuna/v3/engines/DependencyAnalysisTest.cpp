@@ -25,11 +25,11 @@ void Analyze(const std::vector<mlir::Block*>& flows) {
   }
 }
 
-// Three loaders and the store engine go through their commands side by side, each in its order.
-// Nothing else holds them up than signals, and that a result needs what it is made of.
+// Simulates three loaders and the store engine, each of which executes its commands in their order.
+// They only wait for signals, and the store engine for what its results are made of.
 class Engines {
  public:
-  // `parts` has the stores of tensors that consist of several.
+  // `parts` has the stored tensors that a merged one consists of.
   Engines(const std::vector<mlir::Block*>& flows,
           const mlir::DenseMap<Value, std::vector<Value>>& parts)
       : parts_(parts) {
@@ -37,14 +37,15 @@ class Engines {
       for (Operation& op : *flow) {
         if (mlir::isa<SbldCfgOp, CbldCfgOp, CfldCfgOp>(op)) AddLoader(op);
       }
-      // The engines go through a flow tile by tile: it stores when all is loaded.
+      // The store is done after all loads of its flow, and of the flows before.
       for (auto op : flow->getOps<SteOp>()) {
         stores_.push_back({op, {loaders_[0].size(), loaders_[1].size(), loaders_[2].size()}});
       }
     }
   }
 
-  // What goes wrong, or nothing.
+  // Returns what goes wrong, or an empty string. Either the loaders run ahead as far as signals let
+  // them, or the store engine does.
   std::string Run(bool loadersFirst) {
     while (true) {
       if (!loadersFirst && Store()) continue;
@@ -55,24 +56,27 @@ class Engines {
     const bool isDone = numStored_ == stores_.size() &&
                         loaders_[0].size() + loaders_[1].size() + loaders_[2].size() ==
                             done_[0] + done_[1] + done_[2];
-    return !error_.empty() ? error_ : isDone ? "" : "somebody waits for ever";
+    return !error_.empty() ? error_ : isDone ? "" : "an engine waits for ever";
   }
 
  private:
-  struct Store_ {
+  struct StoreCommand {
     Operation* op;
-    std::array<size_t, 3> loaders;  // so many commands of each must be done before
+    std::array<size_t, 3> loaders;  // how many commands each loader must have done before
   };
 
   void AddLoader(Operation& cfg) {
     loaders_[mlir::isa<SbldCfgOp>(cfg) ? 0 : mlir::isa<CbldCfgOp>(cfg) ? 1 : 2].push_back(&cfg);
   }
 
+  // Returns whether the loader's command waits for a signal of this channel.
   bool Waits(Operation* cfg, const Channel& channel) const {
     const auto isMarked = [&](Operation* op) { return GetIntAttr(op, channel.wait) != 0; };
     return isMarked(cfg) || llvm::any_of(cfg->getUsers(), isMarked);
   }
 
+  // Executes the next command of the first loader that needn't wait. Returns false if all have to
+  // wait or are done, and after an error.
   bool Load() {
     for (size_t i = 0; i < loaders_.size(); ++i) {
       if (done_[i] == loaders_[i].size()) continue;
@@ -93,13 +97,17 @@ class Engines {
     }
     return false;
   }
+
+  // Sets the error if the tensor isn't stored yet.
   void Check(Value tensor, Operation* reader) {
     Operation* const store = tensor.getDefiningOp();
-    // What the same flow stores is handed on inside of the chip.
+    // Results of the same flow reach their readers on the chip.
     if (!mlir::isa<SteOp>(store) || store->getBlock() == reader->getBlock()) return;
     if (!stored_.contains(store)) error_ = "a tensor is read too early";
   }
 
+  // Executes the store engine's next command. Returns false if it has to wait or is done, and after
+  // an error.
   bool Store() {
     if (numStored_ == stores_.size()) return false;
     const auto& [op, needed] = stores_[numStored_];
@@ -108,20 +116,22 @@ class Engines {
     }
     for (const Channel& channel : kChannels) {
       signals_[channel] += GetIntAttr(op, channel.wakeup);
-      if (signals_[channel] > 15) error_ = "a channel overflows";
+      if (signals_[channel] > kMostSignals) error_ = "a channel overflows";
     }
     stored_.insert(op);
     ++numStored_;
     return error_.empty();
   }
 
+  static constexpr int kMostSignals = 15;  // that a channel can hold
+
   const mlir::DenseMap<Value, std::vector<Value>>& parts_;
-  std::array<std::vector<Operation*>, 3> loaders_;
-  std::array<size_t, 3> done_ = {};
-  std::vector<Store_> stores_;
+  std::array<std::vector<Operation*>, 3> loaders_;  // the commands of each loader
+  std::array<size_t, 3> done_ = {};                 // how many of them have been executed
+  std::vector<StoreCommand> stores_;
   size_t numStored_ = 0;
   std::set<Operation*> stored_;
-  std::map<Channel, int> signals_;
+  std::map<Channel, int> signals_;  // that have been given, but nobody has taken yet
   std::string error_;
 };
 
@@ -129,7 +139,7 @@ class RandomNetwork : public ZunaFlowModule {
  public:
   explicit RandomNetwork(uint32_t seed) : ZunaFlowModule(qir::DataType::Int8), random_(seed) {
     // Networks differ in how far back their layers look, and in how many flows are joined.
-    // Some first fan out, and read all that came of it in its order.
+    // Some begin with `fan` layers that all read the input, and then read their results in order.
     const uint32_t reach = Draw(1, 40), joined = Draw(0, 4), fan = Draw(0, 1) * Draw(10, 30);
     const uint32_t kinds = Draw(0, 6);
     tensors_.push_back(AddInput({1, 4, 4, 16}));
@@ -177,7 +187,8 @@ class RandomNetwork : public ZunaFlowModule {
     return *flows.back()->getOps<Op>().begin();
   }
 
-  // Both tensors lie in a third one. A tensor can be a part of one only.
+  // Returns a tensor that both are parts of, or `first` if one of them can't be merged: it has to
+  // be stored by itself, and can be a part of one tensor only.
   Value Merge(Value first, Value second) {
     const auto isWhole = [&](Value value) {
       return value.getDefiningOp<SteOp>() && merged_.insert(value.getAsOpaquePointer()).second;
@@ -190,7 +201,7 @@ class RandomNetwork : public ZunaFlowModule {
     return whole;
   }
 
-  // The flow becomes a part of the one before.
+  // Appends flow `i` to the one before it.
   void Join(size_t i) {
     flows[i]->getTerminator()->erase();
     flows[i - 1]->getOperations().splice(std::prev(flows[i - 1]->end()), flows[i]->getOperations());
@@ -202,7 +213,8 @@ class RandomNetwork : public ZunaFlowModule {
   std::set<void*> merged_;
 };
 
-TEST(DependencyAnalysis, LoadsFindTheirTensors) {
+// Random networks; QUIREN_TEST_ROUNDS says how many.
+TEST(DependencyAnalysis, EnginesNeverReadTooEarlyNorWaitForEver) {
   const char* rounds = getenv("QUIREN_TEST_ROUNDS");
   for (int seed = 0, end = rounds ? atoi(rounds) : 1000; seed < end; ++seed) {
     RandomNetwork network(seed);
@@ -218,6 +230,7 @@ Op FindIn(mlir::Block* flow) {
   return *flow->getOps<Op>().begin();
 }
 
+// Two flows read `x`. The first of them also waits for `y`, which is stored later.
 TEST(DependencyAnalysis, OneWaitIsEnoughForAllStoresBefore) {
   ZunaFlowModule network(qir::DataType::Int8);
   const Value x = network.Convolve(network.AddInput({1, 4, 4, 16}), 1, 1, 0, 16);
@@ -241,18 +254,18 @@ TEST(DependencyAnalysis, TablesCanBeComputedByTheNetwork) {
   EXPECT_TRUE(FindIn<CfldCfgOp>(network.flows[1])->hasAttr(notes::ste_cfld.wait));
 }
 
-// Operations that wait and wake within one flow, by position, and how often.
-TEST(DependencyAnalysis, SignalsWithinAFlow) {
+// A flow has `pairs` of operations, the second of which could wake the first one.
+TEST(DependencyAnalysis, OperationsOfAFlowOnlyWaitWhereTheyMust) {
   const struct {
     Channel channel;
     int pairs;
-    bool reloads;
-    std::vector<int> waiting, waking;
-    int count;
+    bool reloads;                      // tables are loaded again for each tile
+    std::vector<int> waiting, waking;  // the pairs whose operations wait and wake in the end
+    int count;                         // the channel's note "_Count"; 0: it has none
   } cases[] = {{notes::ewe_cfld_const, 3, false, {0}, {2}, 1},
                {notes::ewe_cfld_const, 3, true, {0, 1, 2}, {0, 1, 2}, 3},
                {notes::ewe_cfld_lut, 2, false, {0, 1}, {0, 1}, 2},
-               {notes::sbld_hsfl_r, 8, false, {0}, {7}, 1},  // more than there are places
+               {notes::sbld_hsfl_r, 8, false, {0}, {7}, 1},  // too many pairs to wait one by one
                {notes::hsfl_r_sbld, 3, false, {0, 1, 2}, {0, 1, 2}, 0},
                {notes::hsfl_r_sbld, 13, false, {0}, {12}, 0}};
   for (const auto& c : cases) {

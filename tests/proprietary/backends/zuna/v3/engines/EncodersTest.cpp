@@ -25,7 +25,7 @@ std::string ReadFile(const std::string& name) {
   return text.str();
 }
 
-// Short names for what the modules here are made of.
+// Short names for the types and attributes in the modules of this file.
 constexpr const char* kNames = R"(
 !tensor = !qir.shape<[1x8x8x16x!qir.Int8]>
 !int8 = !qir.Int8
@@ -50,6 +50,7 @@ struct Scaled {
   const char* type;
   float scale;  // 0: not quantised
 };
+// Returns the text that gives a name to a type of tensors. An asymmetric one has a zero point of 7.
 std::string MakeType(const char* name, const std::string& extents, const Scaled& element) {
   std::string text = fmt::format("!{} = !qir.shape<[{}x!qir.{}]", name, extents, element.type);
   if (element.scale != 0) text += fmt::format(", !qir.qscales<{{{:e}}}>", element.scale);
@@ -57,7 +58,7 @@ std::string MakeType(const char* name, const std::string& extents, const Scaled&
   return text + ">\n";
 }
 
-// The first packet for the engine.
+// Returns the first packet for the engine.
 zuna3::Packet FindPacket(const std::vector<uint32_t>& words, zuna3::Engine engine) {
   zuna3::StreamReader reader(words);
   while (auto packet = reader.Next()) {
@@ -68,7 +69,8 @@ zuna3::Packet FindPacket(const std::vector<uint32_t>& words, zuna3::Engine engin
 
 class EncodersTest : public testing::Test, protected ZunaModules {
  protected:
-  // A flow of these operations, which read %input and %filter.
+  // Returns a module with one flow of these operations, which can read %input. `names` has the
+  // types that they need beside those of kNames.
   OwningOpRef<ModuleOp> MakeFlow(const std::string& operations, const std::string& names = "") {
     OwningOpRef<ModuleOp> module = Read(kNames + names + R"(
 func.func @main() {
@@ -90,7 +92,7 @@ func.func @main() {
     cores = {};
     return succeeded(EncodeModule(module, cores, &origins));
   }
-  // Object n is placed at n * 0x1000.
+  // Returns the words of core 0, with object n placed at address n * 0x1000.
   const std::vector<uint32_t>& EncodeAndPlace(ModuleOp module) {
     EXPECT_TRUE(Encode(module)) << errors;
     words = cores[0].Words();
@@ -101,11 +103,11 @@ func.func @main() {
   }
 
   std::array<CmdStreamAssembler, 2> cores;
-  std::vector<uint32_t> words;  // packets are views of them
+  std::vector<uint32_t> words;  // kept, since the packets of FindPacket refer to them
   platforms::OpOriginMap origins;
 };
 
-// Operations on one side, commands on the other.
+// Each .mlir file has operations, the .txt file of the same name their commands.
 TEST_F(EncodersTest, OperationsBecomeCommands) {
   for (const std::string name : {"Convolution", "Pool", "Sum", "Fused", "Others", "Signals"}) {
     OwningOpRef<ModuleOp> module = Read(ReadFile(name + ".mlir"));
@@ -173,7 +175,8 @@ TEST_F(EncodersTest, BuffersAreDeclaredOnce) {
   EXPECT_THAT(bytes, ElementsAre(1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
 }
 
-// Pixel (r * 2 + i, c * 2 + j) comes from the convolution for phase (i, j).
+// With a stride of 2 there are four phases, each computed by a convolution of its own. Pixel (r, c)
+// of phase (i, j) becomes pixel (2 * r + i, 2 * c + j) of the result.
 TEST_F(EncodersTest, StoresBehindATransposedConvolutionInterleave) {
   auto module = MakeFlow(kStore + std::string(R"(
   %whole = "zuna.tnps_conv_interleave"(%stored) {stride = #qir.size<height : 2, width : 2>} : (!tensor) -> !tensor
@@ -187,11 +190,12 @@ TEST_F(EncodersTest, StoresBehindATransposedConvolutionInterleave) {
   EXPECT_EQ(packet.Get(STE_CFG::act_pitch_h) * 16, pixel);
 }
 
-// The engine writes whole groups of 16 channels, or of four where the buffer has no more.
+// The buffer has no gaps. The engine writes blocks of 16 or 4 channels, and begins each row at a
+// multiple of 16 bytes. It has to reshape a result that would have gaps like that.
 TEST_F(EncodersTest, StoresFillDenseBuffersWithoutGaps) {
   const struct {
     const char* extents;
-    int blocks;
+    int blocks;  // how many channels a block has
     bool isReshaped;
   } cases[] = {{"1x8x5x16", 16, false}, {"1x8x5x8", 16, true}, {"1x8x8x4", 4, false},
                {"1x8x5x4", 4, true},    {"1x8x8x4", 16, true}, {"1x8x8x3", 4, true}};
@@ -209,7 +213,7 @@ TEST_F(EncodersTest, StoresFillDenseBuffersWithoutGaps) {
   }
 }
 
-// Products with what a compressed filter leaves out can be skipped when that is 0.
+// A compressed filter leaves out one value. If that is 0, the engine can skip the products with it.
 TEST_F(EncodersTest, ConvolutionsSkipZeros) {
   for (const int leftOut : {0, 1}) {
     auto module = MakeFlow(fmt::format(R"(
@@ -225,7 +229,7 @@ TEST_F(EncodersTest, ConvolutionsSkipZeros) {
   }
 }
 
-// One half of a convolution's channels comes from memory, the other one from the shared buffer.
+// One half of the channels comes from memory, the other one from the share buffer.
 TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
   for (const bool isSharedFirst : {true, false}) {
     auto module = MakeFlow(fmt::format(R"(
@@ -244,13 +248,15 @@ TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
     using zuna3::CBLD_CFG;
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
     EXPECT_EQ(packet.Get(CBLD_CFG::fuse_concat_en), 1);
-    EXPECT_EQ(packet.Get(CBLD_CFG::af_src), isSharedFirst ? 0 : 1);  // the second part
+    // Where the second half comes from: 0 is memory, 1 the share buffer.
+    EXPECT_EQ(packet.Get(CBLD_CFG::af_src), isSharedFirst ? 0 : 1);
     EXPECT_EQ(packet.Get(CBLD_CFG::pitch_c), 16);
     EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 32);
   }
 }
 
-// Each of the four phases has a row of addends, filled up to 128. 64 lie side by side on the chip.
+// Each of the four phases has a row of 120 addends, which is filled up to 128. The chip holds 64 in
+// a line, so the rows of two phases are two lines apart.
 TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   auto module = MakeFlow(R"(
   %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
@@ -270,7 +276,7 @@ TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 128 / 64);
 }
 
-// One that the network computes can be smaller than what addresses count.
+// Addresses count units of 16 bytes, but a filter that the network computes can be smaller.
 TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
   auto module = MakeFlow(R"(
   %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
@@ -287,6 +293,8 @@ TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
 }
 
 // --- Signals between cores ---
+
+// Returns operations that signal `count` times that the result of kStore is there.
 
 std::string WakeUps(int count) {
   std::string text;
@@ -305,6 +313,8 @@ TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   while (auto packet = reader.Next()) {
     if (const auto* command = packet->Find(zuna3::CommandId::STE_CFG)) store = command->words;
   }
+  // The command has eight bytes for signals. The first one is 5, the second one gets its number
+  // when the program is placed, and 0xFF stands for none.
   EXPECT_EQ(store[2], 0xFFFF0005);
   EXPECT_EQ(store[3], 0xFFFFFFFF);
   const auto isSignal = [](const dla::Binding& binding) {
@@ -327,7 +337,7 @@ TEST_F(EncodersTest, AWaitForMoreThanEightSignalsTakesTwoCommands) {
     operands += fmt::format("{}%signal{}", i ? ", " : "", i);
     types += i ? ", !signal" : "!signal";
   }
-  // Two stores wake it; what is between them and the wait doesn't matter here.
+  // A store can't give nine signals, so there are two stores.
   auto module = MakeFlow(kStore + WakeUps(8) + R"(
   %again = "zuna.STE"(%loaded) : (!sb) -> !tensor
   %signal8 = "zuna.wake_up"(%again) : (!tensor) -> !signal
@@ -340,7 +350,7 @@ TEST_F(EncodersTest, AWaitForMoreThanEightSignalsTakesTwoCommands) {
 // --- Errors ---
 
 TEST_F(EncodersTest, OperationsThatCannotBeEncodedDoNotStopOthers) {
-  // Rows that were kept by software have no commands.
+  // There are no commands for HSFL_R_SW and SBLD_TH_SW.
   auto module = MakeFlow(R"(
   %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
   %loaded = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
@@ -363,7 +373,7 @@ TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
   mlir::Operation* const last = Find<mlir::func::FuncOp>(*module).getBody().back().getTerminator();
   mlir::OpBuilder builder(last);
   auto wait = builder.create<WaitOp>(last->getLoc(), mlir::ValueRange());
-  EXPECT_FALSE(Encode(*module));  // for nothing
+  EXPECT_FALSE(Encode(*module));  // it waits for no signal
   wait->setAttr(notes::hseId, builder.getI32IntegerAttr(1));
   EXPECT_FALSE(Encode(*module));
   EXPECT_TRUE(cores[0].HasOpenBatch());
@@ -373,14 +383,14 @@ TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
 
 // --- Factors ---
 
-// Whatever the types, the engine multiplies the sums by the quotient of the scales.
+// The engine multiplies sums by input scale * filter scale / output scale, whatever the types.
 TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
   using zuna3::CONV_CFG;
   const Scaled int8 = {"symmetric.Int8", 0.02f}, uint8 = {"asymmetric.UInt8", 0.7f},
                int16 = {"symmetric.Int16", 0.001f}, half = {"Float16", 0};
   const struct {
     Scaled input, filter, output;
-    int shift;  // "Acc40BitShiftLength"
+    int shift;  // of the sums: the note "Acc40BitShiftLength"
   } cases[] = {{int8, int8, int8, 0},   {uint8, uint8, uint8, 0}, {int16, int16, int16, 3},
                {int16, int8, int16, 1}, {int8, int8, half, 0},    {int16, int16, half, 4},
                {half, int8, half, 0},   {half, half, int8, 0},    {half, int8, uint8, 0}};
@@ -398,21 +408,25 @@ TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
                                MakeType("filter", "16x1x1x16", c.filter) +
                                MakeType("result", "1x8x8x16", c.output));
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
-    const int64_t x = packet.Get(CONV_CFG::rqu_fp_exp_bias);
-    const int64_t s = packet.Get(CONV_CFG::rqu_shift_const);
-    const bool isHalf = c.output.scale == 0;
-    const int64_t exponent = isHalf ? x - s - 57 : c.input.scale == 0 ? 120 - x : -31 - s;
-    // The sums have been shifted before.
+    const int64_t exponentBias = packet.Get(CONV_CFG::rqu_fp_exp_bias);
+    const int64_t shift = packet.Get(CONV_CFG::rqu_shift_const);
+    // How the engine combines both fields depends on whether it reads or writes half precision.
+    const bool readsHalf = c.input.scale == 0, writesHalf = c.output.scale == 0;
+    const int64_t exponent = writesHalf  ? exponentBias - shift - 57
+                             : readsHalf ? 120 - exponentBias
+                                         : -31 - shift;
+    // The sums have already been shifted by c.shift bits.
     const double factor =
         std::ldexp(static_cast<double>(packet.Get(CONV_CFG::rqu_mul_const)), exponent - c.shift);
-    const auto get = [](const Scaled& element) { return element.scale ? element.scale : 1.0; };
-    EXPECT_NEAR(factor / (get(c.input) * get(c.filter) / get(c.output)), 1, 1e-6);
+    const auto getScale = [](const Scaled& element) { return element.scale ? element.scale : 1.0; };
+    const double expected = getScale(c.input) * getScale(c.filter) / getScale(c.output);
+    EXPECT_NEAR(factor / expected, 1, 1e-6);
     EXPECT_EQ(packet.Get(CONV_CFG::rqu_use_scale), 1);
     EXPECT_EQ(packet.Get(CONV_CFG::rqu_add_const), c.output.type == uint8.type ? 7 : 0);
   }
 }
 
-TEST_F(EncodersTest, StepsThatTheEngineCannotMakeAreErrors) {
+TEST_F(EncodersTest, StridesAndDilationsThatTheEngineLacksAreErrors) {
   const auto encode = [&](const char* stride, const char* dilation) {
     errors.clear();
     return Encode(*MakeFlow(fmt::format(R"(
@@ -433,11 +447,11 @@ TEST_F(EncodersTest, StepsThatTheEngineCannotMakeAreErrors) {
             "dilated rate height '3' is unsupported.\ndilated rate height '3' is unsupported.\n");
 }
 
-// What the element-wise engine makes of two codes.
+// Computes what the element-wise engine makes of two stored numbers, as its commands tell.
 class ElementWiseEngine {
  public:
-  ElementWiseEngine(const zuna3::Packet& packet, bool isNarrow)
-      : packet_(packet), hidden_(isNarrow ? 11 : 19) {}
+  ElementWiseEngine(const zuna3::Packet& packet, bool is8Bit)
+      : packet_(packet), hiddenShift_(is8Bit ? 11 : 19) {}
 
   double Compute(double first, double second) const {
     using namespace zuna3;
@@ -460,59 +474,65 @@ class ElementWiseEngine {
   }
   static double AsSigned(double byte) { return static_cast<int8_t>(static_cast<int64_t>(byte)); }
 
-  // Clamps, and gives the result the scale and zero point of what comes next.
+  // Returns the clamped value with the scale and zero point of the activation's result.
   double Activate(double value, double zeroPoint, bool isLast) const {
     using namespace zuna3;
     value = std::clamp(value, Get(EWE_ACT_RELU::acti_relu_min), Get(EWE_ACT_RELU::acti_relu_max));
-    // In front of an operation: the zero point of the operand that it becomes.
+    // If an operation follows, the result becomes one of its operands, and has that one's zero
+    // point.
     const bool isSecond = !isLast && Get(EWE_CFG::large_scale_for_2nd_tensor) != 0;
-    const double z =
+    const double resultZero =
         AsSigned(isSecond ? Get(EWE_REQUANT::act2_add_const) : Get(EWE_ACT_PRELU::acti_prelu_zp));
-    return z + std::ldexp((value - AsSigned(zeroPoint)) * Get(EWE_ACT_PRELU::pos_mul_const),
-                          -Get(EWE_ACT_PRELU::pos_shift_const) - hidden_);
+    return resultZero +
+           std::ldexp((value - AsSigned(zeroPoint)) * Get(EWE_ACT_PRELU::pos_mul_const),
+                      -Get(EWE_ACT_PRELU::pos_shift_const) - hiddenShift_);
   }
 
   double Operate(double first, double second, bool isBehindActivation) const {
     using namespace zuna3;
+    // The operand with the larger scale comes first: `a` is that one without its zero point.
     const bool exchanged = Get(EWE_CFG::large_scale_for_2nd_tensor) != 0;
     const double aZero = AsSigned(isBehindActivation ? Get(EWE_ACT_PRELU::acti_prelu_zp)
                                                      : Get(EWE_REQUANT::act1_add_const));
     const double a = (exchanged ? second : first) - aZero;
     const double b = exchanged ? first : second;
-    const double bLess = b - AsSigned(Get(EWE_REQUANT::act2_add_const));
-    const double m = Get(EWE_REQUANT::act1_mul_const), s = Get(EWE_REQUANT::act1_shift_const);
-    const double other =
-        std::ldexp(bLess * Get(EWE_REQUANT::act2_mul_const), -Get(EWE_REQUANT::act2_shift_const));
-    const auto scale = [&](double value, int hidden) {
-      return AsSigned(Get(EWE_REQUANT::add_out_const)) + std::ldexp(value, -s - hidden);
+    const double bWithoutZero = b - AsSigned(Get(EWE_REQUANT::act2_add_const));
+    const double factor = Get(EWE_REQUANT::act1_mul_const);
+    const double shift = Get(EWE_REQUANT::act1_shift_const);
+    const double other = std::ldexp(bWithoutZero * Get(EWE_REQUANT::act2_mul_const),
+                                    -Get(EWE_REQUANT::act2_shift_const));
+    const auto scale = [&](double value, int hiddenShift) {
+      return AsSigned(Get(EWE_REQUANT::add_out_const)) + std::ldexp(value, -shift - hiddenShift);
     };
     switch (static_cast<ElementWiseFunction>(Get(EWE_CFG::ewe_func))) {
       case ElementWiseFunction::kAdd:
-        return scale(a * m + other, hidden_);
+        return scale(a * factor + other, hiddenShift_);
       case ElementWiseFunction::kSubtract:
-        return scale(a * m - other, hidden_);
+        return scale(a * factor - other, hiddenShift_);
       case ElementWiseFunction::kSubtractFrom:
-        return scale(other - a * m, hidden_);
+        return scale(other - a * factor, hiddenShift_);
       case ElementWiseFunction::kMultiply:
-        return scale(a * bLess * m, 31);
+        return scale(a * bWithoutZero * factor, kHiddenProductShift);
       case ElementWiseFunction::kLarger:
-        return scale(std::max(a, b - aZero) * m, hidden_);
+        return scale(std::max(a, b - aZero) * factor, hiddenShift_);
       case ElementWiseFunction::kNegate:
-        return scale(-a * m, hidden_);
+        return scale(-a * factor, hiddenShift_);
       case ElementWiseFunction::kSquare:
-        return scale(a * a * m, 31);
+        return scale(a * a * factor, kHiddenProductShift);
       default:
-        return scale(a * m, hidden_);
+        return scale(a * factor, hiddenShift_);
     }
   }
 
   const zuna3::Packet& packet_;
-  const int hidden_;
+  // The engine shifts results by this number of bits without being told, products by another one.
+  const int hiddenShift_;
+  static constexpr int kHiddenProductShift = 31;
 };
 
-// Scales and zero points are drawn; the engine must come as near to the real result as a step of
-// the result, whichever operand has the larger scale.
-TEST_F(EncodersTest, ElementWiseOperationsFindTheirScale) {
+// Operations with random scales and zero points, alone, before or behind an activation. The engine
+// must compute the real result, whichever operand has the larger scale.
+TEST_F(EncodersTest, ElementWiseOperationsKnowTheScalesOfTheirOperands) {
   const struct {
     const char* mode;
     int operands;
@@ -535,22 +555,24 @@ TEST_F(EncodersTest, ElementWiseOperationsFindTheirScale) {
   for (int round = 0; round < 600; ++round) {
     const auto& operation = operations[round % std::size(operations)];
     const auto activation = static_cast<Activation>(round / 8 % 3);
-    const bool isNarrow = round / 24 % 2 == 0;
+    const bool is8Bit = round / 24 % 2 == 0;
     const std::string mode = operation.mode;
     const bool hasOneScale = mode == "ELW_Max" || operation.operands == 1;
     const bool isProduct = mode == "ELW_Mul" || mode == "ELW_Sqr";
-    // A tensor, perhaps what an activation makes of it, and a second one.
+    // Scales: of the input, of both operands, of the operation's result and of the activation's. An
+    // activation in front makes the first operand of the input.
     const double input = std::exp2(draw(-6, 2)), first = std::exp2(draw(-6, 2));
     const double second = hasOneScale ? first : std::exp2(draw(-40, 2));
     const double sum =
         std::exp2(draw(0, 4)) * (isProduct ? first * second * 64 : std::max(first, second));
     const double result = std::exp2(draw(0, 2)) * sum;
-    const auto drawZero = [&] { return isNarrow ? int(draw(-100, 100)) : 0; };
+    const auto drawZero = [&] { return is8Bit ? int(draw(-100, 100)) : 0; };
     const int inputZero = drawZero(), firstZero = drawZero(), sumZero = drawZero(),
               resultZero = drawZero();
     const int secondZero = hasOneScale ? firstZero : drawZero();
 
-    const std::string type = isNarrow ? "!int8" : "!qir.Int16";
+    // Writes a flow with these operations as text, and encodes it.
+    const std::string type = is8Bit ? "!int8" : "!qir.Int16";
     const auto activate = [&](const char* name, const char* from, double scale, int zero, double to,
                               int toZero) {
       return fmt::format(
@@ -595,6 +617,7 @@ TEST_F(EncodersTest, ElementWiseOperationsFindTheirScale) {
     auto module = MakeFlow(text);
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::EWE);
 
+    // Compares what the engine makes of stored numbers with the result for the real ones.
     for (int i = 0; i < 4; ++i) {
       const double a = int(draw(-100, 100)), b = int(draw(-100, 100));
       double real =
@@ -603,7 +626,7 @@ TEST_F(EncodersTest, ElementWiseOperationsFindTheirScale) {
       double expected = sumZero + real / sum;
       if (std::abs(expected) > 120) continue;  // the engine saturates
       if (activation == kBehind) expected = resultZero + std::max(0.0, real) / result;
-      const double code = ElementWiseEngine(packet, isNarrow).Compute(a, b);
+      const double code = ElementWiseEngine(packet, is8Bit).Compute(a, b);
       ASSERT_NEAR(code, expected, 1e-3 * std::abs(real / sum) + 0.01);
     }
   }

@@ -1,5 +1,5 @@
-// A convolution, the sum with a second tensor and a pool in one flow. Nothing but the last result
-// leaves the chip.
+// A convolution, a sum of its result and a second tensor, and a pool, all in one flow. Only the
+// last result leaves the chip.
 
 !tensor = !qir.shape<[1x8x8x16x!qir.Float16]>
 !pooled = !qir.shape<[1x4x4x16x!qir.Float16]>

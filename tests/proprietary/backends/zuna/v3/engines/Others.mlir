@@ -1,4 +1,5 @@
-// What the other modules here have no use for: parts of tiles that are kept, tables, signals.
+// Operations that the other modules of this folder lack: for parts of tiles that are kept, tables,
+// and signals.
 
 !tensor = !qir.shape<[1x8x8x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
 !strip = !qir.shape<[1x8x2x16x!qir.UInt8]>
@@ -34,8 +35,8 @@ func.func @main() {
   %places = "zuna.CAL_SF"(%boxes) {scalingFactor = 1 : ui32, layerStartLow = 2 : ui32, layerStartHigh = 3 : ui32, inputLen = 8 : ui32, outputLen = 16 : ui32, coreId = 0 : ui8} : (!boxes) -> !zuna.node.CtrlResult
   "zuna.br"() [^keep] : () -> ()
 
-// The convolution reads what a sigmoid makes of the input, and what was kept of it: columns on the
-// left, rows above.
+// The convolution reads the result of a sigmoid, and what was kept of earlier tiles of it: columns
+// on the left, and rows above.
 ^keep:
   %tables = "zuna.CFLD_CFG"() {oc = 16 : ui32, eweInputDataType = !uint8, eweOutputDataType = !uint8} : () -> !cfldCfg
   %lut = "zuna.CFLD_ACT_LUT"(%tables, %lutTable) {LutSel0 = 0 : ui1, LutSel1 = 1 : ui1} : (!cfldCfg, !lut) -> !zuna.node.CfldActLutResult

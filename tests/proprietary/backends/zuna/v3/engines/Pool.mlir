@@ -1,4 +1,4 @@
-// The mean of windows of 3 x 3, and of the whole picture.
+// The means of windows of 3 x 3 pixels, and the mean of the whole image.
 
 !input = !qir.shape<[1x9x9x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
 !output = !qir.shape<[1x4x4x16x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>

@@ -1,6 +1,6 @@
-// Who waits for whom. The first flow makes factors, the second one a filter; the third one scales
-// the input, with a slope for negative values, and convolves it with that filter, tile by tile from
-// top to bottom.
+// Three flows whose engines wait for each other. The first flow computes factors, the second one a
+// filter. The third one multiplies the input by the factors, applies a slope to negative values,
+// and convolves the result with the filter, tile by tile from top to bottom.
 
 !tensor = !qir.shape<[1x8x8x16x!qir.Float16]>
 !pixel = !qir.shape<[1x1x1x16x!qir.Float16]>

@@ -27,7 +27,7 @@ class TablesTest : public testing::Test {
   Op Create(Arguments&&... arguments) {
     return builder.create<Op>(builder.getUnknownLoc(), std::forward<Arguments>(arguments)...);
   }
-  // A table with so many entries.
+  // Creates an operation that gives a table of `entries` numbers.
   template <typename Op, typename... Arguments>
   Op CreateTable(uint32_t entries, Arguments&&... arguments) {
     return Create<Op>(qir::ShapeType::get(context.get(), {DataType::Int32, {entries}}),
@@ -43,7 +43,7 @@ class TablesTest : public testing::Test {
   }
   ConvModeAttr Mode(ConvMode mode) { return ConvModeAttr::get(context.get(), mode); }
 
-  // Only what tables ask their convolution for.
+  // Lets the table serve a convolution, which has only what the table asks for.
   void Convolve(Operation* table, ConvMode mode, uint8_t accumulatorShift = 0) {
     const auto value = table->getResult(0);
     const auto tables =
@@ -55,7 +55,7 @@ class TablesTest : public testing::Test {
     convolution->setAttr(notes::Acc40BitShiftLength, builder.getI32IntegerAttr(accumulatorShift));
   }
 
-  // What the buffer holds, whatever was there before.
+  // Returns the constant. It must fill its buffer, whatever was there before, and end there.
   template <typename T>
   std::vector<T> Read(DramBufferInterface constant) {
     const auto fill = constant.getConstantData();
@@ -77,7 +77,7 @@ class TablesTest : public testing::Test {
   OwningOpRef<ModuleOp> module;
 };
 
-TEST_F(TablesTest, ConstantsHaveRoomBetweenPixels) {
+TEST_F(TablesTest, PixelsOfConstantsAreFilledUpToSixteenBytes) {
   const auto constant = Create<ConstTensorOp>(
       qir::ShapeType::get(context.get(), {DataType::Int8Symmetric, {1, 2, 3, 5}}),
       qir::DataCopyAttr::get(context.get(), std::vector<uint8_t>(30, 7)));
@@ -86,7 +86,9 @@ TEST_F(TablesTest, ConstantsHaveRoomBetweenPixels) {
   EXPECT_EQ(Read<uint8_t>(constant), expected);
 }
 
-TEST_F(TablesTest, Lookups) {
+// A table has 256 results of a function. For 16-bit numbers, the upper half of an entry is the
+// difference to the next one.
+TEST_F(TablesTest, LookupTablesHaveTheResultsOfAFunction) {
   const auto look = [&](ActLutMode mode, const Shape& from, const Shape& to, size_t i) {
     return Read<uint32_t>(CreateTable<ActLutConstOp>(256, ActLutModeAttr::get(context.get(), mode),
                                                      Type(from), Type(to)))
@@ -100,7 +102,7 @@ TEST_F(TablesTest, Lookups) {
   EXPECT_EQ(look(ActLutMode::Recip, wide, wide, 129), 4096u | uint32_t(-2048) << 16);
 }
 
-TEST_F(TablesTest, FactorsOfHalvesWithAnInt8Filter) {
+TEST_F(TablesTest, HalfPrecisionTimesAnInt8FilterHasAFactorForEachOutput) {
   const float scales[] = {0.01f, 0.1f};
   const int32_t zeroPoints[] = {0, 0};
   const Shape half(DataType::Float16, {1, 1, 1, 2});
@@ -116,25 +118,27 @@ TEST_F(TablesTest, FactorsOfHalvesWithAnInt8Filter) {
       quiren::zuna::GetSumsFactor(quiren::compiler::TargetId::ZUNA_3_0, {half, filter, half}, 0)
           .exponent,
       27);
-  // The bias is added before the filter's scale is.
+  // The bias is added before the sum is multiplied by the filter's scale, so it is divided by that.
   EXPECT_THAT(Read<float>(CreateTable<ConvAddConstOp>(2, Mode(ConvMode::Conv), Data<int8_t>({}),
                                                       Data<float>({0.5f, 0.5f}), Type(filter),
                                                       Type(half), Type(half))),
               ElementsAre(testing::FloatEq(50), testing::FloatEq(5)));
 }
 
-TEST_F(TablesTest, BiasOfHalves) {
+TEST_F(TablesTest, HalfPrecisionHasABiasOfFloats) {
   const Shape half(DataType::Float16, {1, 1, 1, 1});
   const auto add = [&](qir::BytesAttr bias) {
     return Read<uint32_t>(CreateTable<ConvAddConstOp>(1, Mode(ConvMode::Conv), Data<uint16_t>({0}),
                                                       bias, Type(half), Type(half), Type(half)));
   };
-  EXPECT_THAT(add(Data({1.5f})), ElementsAre(0x3FC00000));
-  EXPECT_THAT(add(Data({quiren::Float16::FromFloat(1.5f)})), ElementsAre(0x3FC00000));
+  constexpr uint32_t kBits = 0x3FC00000;  // of 1.5 as a float
+  EXPECT_THAT(add(Data({1.5f})), ElementsAre(kBits));
+  EXPECT_THAT(add(Data({quiren::Float16::FromFloat(1.5f)})), ElementsAre(kBits));
 }
 
-// Two filters for each of 17 outputs: rows of 32 entries.
-TEST_F(TablesTest, TransposedConvolutionsHaveRows) {
+// The convolution has two phases, each with filters for 17 outputs. In the tables each phase has a
+// row, which is filled up to 32 entries.
+TEST_F(TablesTest, TablesOfTransposedConvolutionsHaveARowForEachPhase) {
   const Shape byte(DataType::UInt8Asymmetric, {1, 1, 1, 1}, 1, 10);
   const Shape filter(DataType::UInt8Asymmetric, {34, 1, 1, 1}, 1, 3);
   std::vector<uint8_t> weights(34, 4);
@@ -154,13 +158,14 @@ TEST_F(TablesTest, TransposedConvolutionsHaveRows) {
   Convolve(shifts, ConvMode::TnpsConv, 3);
   const auto rows = Read<int8_t>(shifts);
   ASSERT_EQ(rows.size(), 64);
-  EXPECT_EQ(rows[0], -4);  // a factor of 1 has -1
+  EXPECT_EQ(rows[0], -1 - 3);  // a factor of 1 has a shift of -1, and the sums are shifted by 3
   EXPECT_EQ(rows[17], 0);
   EXPECT_EQ(rows[32 + 16], -4);
 }
 
-// The accelerator takes off the sum of the weights, but not their zero points.
-TEST_F(TablesTest, AddendsForAComputedFilter) {
+// The network computes the filter, and the accelerator subtracts the sum of its weights by itself.
+// The table adds the bias and, for each weight, the product of both zero points.
+TEST_F(TablesTest, AddendsOfAComputedFilterHaveTheZeroPoints) {
   const Shape byte(DataType::UInt8Asymmetric, {1, 2, 2, 3}, 1, 10);
   const Shape filter(DataType::UInt8Asymmetric, {1, 2, 2, 3}, 1, 5);
   const auto add = [&](ConvMode mode, uint32_t outputs, qir::BytesAttr bias) {
@@ -171,7 +176,7 @@ TEST_F(TablesTest, AddendsForAComputedFilter) {
   EXPECT_THAT(add(ConvMode::Dw, 3, Data({1, 2, 3})), ElementsAre(201, 202, 203));
 }
 
-TEST_F(TablesTest, SlopesFillWholeUnits) {
+TEST_F(TablesTest, SlopesAreFilledUpToSixteen) {
   const Shape wide(DataType::Int16Symmetric, {1, 1, 1, 2}), half(DataType::Float16, {1, 1, 1, 2});
   const auto create = [&](auto type, const Shape& result) {
     using Op = typename decltype(type)::type;
@@ -186,7 +191,7 @@ TEST_F(TablesTest, SlopesFillWholeUnits) {
             quiren::Float16::FromFloat(0.75f));
 }
 
-TEST_F(TablesTest, RefusesOtherTypes) {
+TEST_F(TablesTest, TypesWithoutATableHaveNoData) {
   const Shape large(DataType::Int64, {1}), half(DataType::Float16, {1});
   EXPECT_FALSE(Create<ConstTensorOp>(qir::ShapeType::get(context.get(), large), Data<int64_t>({1}))
                    .getConstantData());

@@ -12,7 +12,8 @@ using qir::DataType;
 using test::ZunaFlowModule;
 namespace notes = test::notes;
 
-// A line for each operation of the flow, with the notes that aren't 0. All blocks are the same.
+// Returns a line for each operation of the flow, with its notes that aren't 0. Of the notes Blk0 to
+// Blk17, which are all equal, only the first one is listed.
 std::string Describe(mlir::Block& flow) {
   std::string text;
   for (mlir::Operation& op : flow) {
@@ -30,7 +31,8 @@ std::string Describe(mlir::Block& flow) {
   return text;
 }
 
-// Joins all flows, tiles them and writes what was decided.
+// Joins all flows, finds tiles for them and writes these to their operations. Returns the reason if
+// a flow can't join the others.
 StepStatus Tile(ZunaFlowModule& module, const TileOptions& options = {}) {
   FlowTiles tiles(options);
   for (mlir::Block* flow : module.flows) {
@@ -133,8 +135,9 @@ TEST(FlowTiles, AreWrittenToOperations) {
   test::ExpectText(text, QUIREN_TEST_DATA "/Flows.txt");
 }
 
-// The shuffler writes one half of the buffer while the other one is read.
-TEST(FlowTiles, FitIntoHalfOfWhatKeepsThem) {
+// The shuffler keeps tiles for an operation that needs them later. It writes one half of its buffer
+// while the other one is read.
+TEST(FlowTiles, KeptTilesFitIntoHalfOfTheirBuffer) {
   ZunaFlowModule module(DataType::Int8Symmetric);
   const Value x = module.Convolve(module.AddInput({1, 73, 108, 64}), 1, 1, 0, 32);
   module.AddOutput(module.Add(module.Convolve(x, 1, 1, 0, 32), x));
@@ -145,8 +148,8 @@ TEST(FlowTiles, FitIntoHalfOfWhatKeepsThem) {
   EXPECT_GE(half, row * kept.getEndH());
 }
 
-// Flows that run at the same time can't load what one of them stores.
-TEST(FlowTiles, AreRefused) {
+// Joined flows run at the same time, so none can load from memory what another one stores.
+TEST(FlowTiles, AreRefusedIfFlowsCannotBeJoined) {
   const struct {
     const char* name;
     std::function<void(ZunaFlowModule&, Value)> build;
@@ -186,14 +189,14 @@ TEST(FlowTiles, AreRefused) {
          m.Scale(x, m.Create<mlir::zuna::V3_0::ReshapeLoadViewOp>(m.GetType({1, 1, 1, 64}), means));
        },
        StepStatus::Refused},
-      {"picture that nobody has stored last",
+      {"ReLU of another tensor than the flow before has made",
        [](ZunaFlowModule& m, Value x) {
          m.Activate(x);
          m.Activate(x);
        },
        StepStatus::Refused},
-      {"two pools", [](ZunaFlowModule& m, Value x) { m.Pool(m.Pool(x, 2, 1), 2, 1); },
-       StepStatus::SharedEngine},
+      {"two pools, for which there is one engine",
+       [](ZunaFlowModule& m, Value x) { m.Pool(m.Pool(x, 2, 1), 2, 1); }, StepStatus::SharedEngine},
       {"pool that leaves a column out",
        [](ZunaFlowModule& m, Value x) { m.Pool(m.Convolve(x, 2, 1, 0, 16), 2, 2); },
        StepStatus::ReadsPart},

@@ -8,8 +8,9 @@ namespace {
 
 using compiler::TargetId;
 
-// A convolution hands its result on to the ReLU, unless the compiler doesn't try.
-TEST(CostModelV3Test, GroupsNeedNoMemoryInBetween) {
+// At level 2 the convolution hands its result on to the ReLU on the chip. At level 0 it is stored
+// and loaded again.
+TEST(CostModelV3Test, LayersOfAGroupCostNoMemoryTrafficInBetween) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
   qir::Tensor* x = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {1, 1});
   network.AddOutput(network.Add<qir::ReLULayer>({x}));
@@ -23,7 +24,7 @@ TEST(CostModelV3Test, GroupsNeedNoMemoryInBetween) {
   EXPECT_EQ(getLatency(0), 220u + 190u);
 }
 
-TEST(CostModelV3Test, GroupsGetLongerWithTheLevel) {
+TEST(CostModelV3Test, GroupsGetLongerWithTheOptimisationLevel) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
   qir::Tensor* first = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
   qir::Tensor* x = network.Add<qir::ReLULayer>({first});

@@ -14,7 +14,8 @@ using namespace qir;  // NOLINT: a list of its layers
 
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 
-// Runs all passes. Everything fits, and `asked` counts the trials.
+// Runs all passes. Each layer that they ask about fits the accelerator; `asked` counts the
+// questions.
 bool RunPipeline(test::ZunaGraph& graph, int* asked = nullptr) {
   FitCache answers;
   const LayerFit fit(
@@ -27,7 +28,7 @@ bool RunPipeline(test::ZunaGraph& graph, int* asked = nullptr) {
   return PassManager::Run(pipeline, graph.graph).ok;
 }
 
-// "Conv2DLayer UInt8-Asymmetric<1 x 112 x 112 x 32>"
+// Returns a line for each layer: "Conv2DLayer UInt8-Asymmetric<1 x 112 x 112 x 32>".
 std::string List(const Graph& graph) {
   std::ostringstream text;
   for (const Layer& layer : graph) {
@@ -38,16 +39,16 @@ std::string List(const Graph& graph) {
   return text.str();
 }
 
-TEST(Pipeline, MobileNet) {
+TEST(Pipeline, GivesTheExpectedLayersOfMobileNet) {
   test::ZunaGraph graph(DataType::UInt8Asymmetric, kTarget);
   AddMobileNetV1(graph);
   ASSERT_TRUE(RunPipeline(graph));
   test::ExpectText(List(graph.graph), QUIREN_TEST_DATA "/MobileNet.txt");
 }
 
-// Every layer that is taken, behind all passes: still the same numbers, and only layers that have a
-// conversion.
-TEST(Pipeline, EveryLayer) {
+// Runs all passes over each layer that ZUNA 3.0 takes. The results must stay the same but for
+// rounding, and all layers must have a conversion then.
+TEST(Pipeline, KeepsTheResultsOfEveryLayer) {
   for (const test::ZunaLayer& row : test::kLayers) {
     for (const DataType type : {DataType::Float16, DataType::UInt8Asymmetric,
                                 DataType::Int8Asymmetric, DataType::Int16Symmetric}) {
@@ -68,8 +69,9 @@ TEST(Pipeline, EveryLayer) {
   }
 }
 
-// Layers that change the type of the elements end as conversions that there are.
-TEST(Pipeline, ReLUFromHalvesToIntegers) {
+// A ReLU can't convert from half precision to integers. A depthwise convolution does that behind
+// it.
+TEST(Pipeline, ConvertsTheTypeBehindALayerThatCannot) {
   test::ZunaGraph graph(DataType::Int16Symmetric, kTarget);
   Tensor* x = graph.AddInput({DataType::Float16, {1, 4, 4, 8}});
   graph.AddOutput(graph.Add<ReLULayer>(graph.Type({1, 4, 4, 8}), {x}));
@@ -77,7 +79,7 @@ TEST(Pipeline, ReLUFromHalvesToIntegers) {
   EXPECT_EQ(graph.Kinds(), "ReLULayer DepthwiseConv2DLayer");
 }
 
-TEST(Pipeline, FullWindows) {
+TEST(Pipeline, ConvolutionsOfTheWholeImageBecomeFullyConnectedLayers) {
   const auto run = [](const Dimensions& picture, uint32_t window) {
     test::ZunaGraph graph(DataType::UInt8Asymmetric, kTarget);
     graph.AddOutput(graph.Convolve<Conv2DLayer>(graph.AddInput(picture), 16, {window, window}));
@@ -90,8 +92,9 @@ TEST(Pipeline, FullWindows) {
   EXPECT_EQ(run({1, 7, 7, 24}, 7), "Conv2DLayer");
 }
 
-// The stage holds no factor of 1 or more for products.
-TEST(Pipeline, ProductsThatAreTooLarge) {
+// The engine can't multiply products by a factor above 1. The first square has one, and is rescaled
+// by a layer of its own.
+TEST(Pipeline, RescalesProductsThatAreTooLargeForTheEngine) {
   test::ZunaGraph graph(DataType::Int8Symmetric, kTarget);
   Tensor* x = graph.AddInput({graph.type, {1, 4, 4, 8}, 0.1f});
   graph.AddOutput(graph.Add<SquareLayer>({graph.type, {1, 4, 4, 8}, 0.005f}, {x}));
@@ -100,8 +103,8 @@ TEST(Pipeline, ProductsThatAreTooLarge) {
   EXPECT_EQ(graph.Kinds(), "SquareLayer SquareLayer RequantizeLayer");
 }
 
-// The same block ten times.
-TEST(Pipeline, AsksOnceForEachKindOfLayer) {
+// The network has ten equal convolutions.
+TEST(Pipeline, AsksOnlyOnceWhetherEqualLayersFit) {
   int asked = 0;
   test::ZunaGraph graph(DataType::Float16, kTarget);
   Tensor* x = graph.AddInput({1, 8, 8, 16});
@@ -110,11 +113,11 @@ TEST(Pipeline, AsksOnceForEachKindOfLayer) {
   }
   graph.AddOutput(x);
   ASSERT_TRUE(RunPipeline(graph, &asked));
-  EXPECT_EQ(asked, 1);  // rewrites ask for convolutions alone
+  EXPECT_EQ(asked, 1);  // the passes don't ask about a ReLU
 }
 
-// Two parts of a picture that are as large as each other, but lie elsewhere in the whole.
-TEST(LayerFit, KnowsPartsByTheirPlaces) {
+// Two resizes are parts of larger ones. They are equal but for the position where they begin.
+TEST(LayerFit, DistinguishesPartsOfAResizeByTheirPosition) {
   test::ZunaGraph graph(DataType::Float16, kTarget);
   const auto describe = [&](double start) {
     Layer* resize = graph

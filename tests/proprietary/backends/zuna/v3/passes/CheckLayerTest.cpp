@@ -15,7 +15,7 @@ namespace {
 using qir::DataType;
 using testing::ElementsAre;
 
-// What isn't taken, with the channels of the result.
+// Returns the layers that ZUNA 3.0 refuses, each with the channels of its result and the reason.
 std::set<std::string> GetRefusals(const std::vector<bench::Layer>& layers, DataType type) {
   const auto context = qir::MakeContext();
   mlir::zuna::V3_0::LoadZunaDialects(*context);
@@ -30,7 +30,7 @@ std::set<std::string> GetRefusals(const std::vector<bench::Layer>& layers, DataT
   return refusals;
 }
 
-TEST(CheckLayer, TakesAllOfAMobileNetButTheWidest) {
+TEST(CheckLayer, TakesMobileNetsButForTheirWidestLayers) {
   const std::string softmax = "SoftMaxLayer of 1001: cannot convert to legal operation";
   for (auto* layers : {bench::MobileNetV1, bench::MobileNetV2}) {
     EXPECT_THAT(GetRefusals(layers(), DataType::UInt8Asymmetric), ElementsAre(softmax));
@@ -41,8 +41,8 @@ TEST(CheckLayer, TakesAllOfAMobileNetButTheWidest) {
               ElementsAre("DepthwiseConv2DLayer of 960: cannot fit on internal buffers", softmax));
 }
 
-// There isn't room for as many pixels as such results allow to be computed at once.
-TEST(CheckLayer, TakesManyChannelsToFew) {
+// With so few outputs the engine could compute more pixels at once than there is room for.
+TEST(CheckLayer, TakesConvolutionsFromManyChannelsToFew) {
   const auto context = qir::MakeContext();
   mlir::zuna::V3_0::LoadZunaDialects(*context);
   test::ZunaGraph graph(DataType::Int8Symmetric, compiler::TargetId::ZUNA_3_0);

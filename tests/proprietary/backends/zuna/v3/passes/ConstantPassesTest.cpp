@@ -1,6 +1,6 @@
 #include "tests/support/ZunaPassTest.h"
 
-// What is decided about filters and tables.
+// Passes that prepare filters, and the tables that engines load.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -18,7 +18,7 @@ class ConstantPassesTest : public test::EnginePassTest {
   Op FindIn(mlir::Block* flow) {
     return *flow->getOps<Op>().begin();
   }
-  // Two convolutions with one filter.
+  // Adds two convolutions that read the same filter, and returns its loaders.
   std::array<test::CbldWtOp, 2> ShareFilter() {
     const Value input = AddInput({1, 8, 8, 16});
     Convolve(input, 1, 1, 0, 16);
@@ -28,6 +28,7 @@ class ConstantPassesTest : public test::EnginePassTest {
     for (test::CbldWtOp loader : loaders) Set(loader, notes::TileC, 16);
     return loaders;
   }
+  // Packs the filters, and returns how many there are then.
   size_t CountPacked() {
     EXPECT_TRUE(Run(CreateFilterRepackingPass()));
     return FindAll<test::RepackWeightOp>().size();
@@ -39,13 +40,15 @@ TEST_F(ConstantPassesTest, PacksASharedFilterOnce) {
   EXPECT_EQ(CountPacked(), 1u);
 }
 
-TEST_F(ConstantPassesTest, PacksAFilterForEachLayout) {
+// Tiles of 8 instead of 16 channels take another layout.
+TEST_F(ConstantPassesTest, PacksAFilterOnceForEachLayout) {
   Set(ShareFilter()[1], notes::TileC, 8);
   EXPECT_EQ(CountPacked(), 2u);
 }
 
-// Half of the filter is zeros. With tiles other than the flow's nothing tells where it was cut.
-TEST_F(ConstantPassesTest, CompressesWhatCanBeReadAgain) {
+// Half of the filter is zeros, so compressing it pays. But only the flow's command tells where a
+// compressed filter is cut into tiles: one that is cut elsewhere must not be compressed.
+TEST_F(ConstantPassesTest, CompressesFiltersThatTheEngineCanRead) {
   for (const int tile : {64, 16}) {
     for (const int flowTile : {16, 64}) {
       SCOPED_TRACE(fmt::format("{}, {}", tile, flowTile));
@@ -67,11 +70,15 @@ TEST_F(ConstantPassesTest, CompressesWhatCanBeReadAgain) {
   }
 }
 
-TEST_F(ConstantPassesTest, LoadsFiltersEarlyWhereTheyAreLoadedOften) {
+// A filter is loaded again for each tile if the flow has several rows of tiles, and walks through
+// them in mode 0 or 1. Depthwise filters and those that the network computes are never loaded
+// early.
+TEST_F(ConstantPassesTest, LoadsFiltersEarlyIfTheyAreLoadedOften) {
   const Value input = AddInput({1, 8, 8, 16});
   const struct {
     test::ConvMode mode;
-    int height, walker;
+    int tileHeight;  // 0: all rows are in one tile
+    int walkerMode;
     bool isEarly;
     bool isComputed = false;
   } cases[] = {{test::ConvMode::Conv, 0, 1, false},
@@ -79,11 +86,11 @@ TEST_F(ConstantPassesTest, LoadsFiltersEarlyWhereTheyAreLoadedOften) {
                {test::ConvMode::Conv, 4, 1, false, /*isComputed=*/true},
                {test::ConvMode::Conv, 4, 2, false},
                {test::ConvMode::Dw, 4, 1, false}};
-  for (const auto& [mode, height, walker, isEarly, isComputed] : cases) {
+  for (const auto& [mode, tileHeight, walkerMode, isEarly, isComputed] : cases) {
     Convolve(input, 1, 1, 0, 16, mode);
     if (isComputed) FindIn<test::CbldWtOp>(flows.back()).getInputMutable().assign(input);
-    Set(&flows.back()->back(), notes::TileH, height);
-    Set(&flows.back()->back(), notes::TileWalkerMode, walker);
+    Set(&flows.back()->back(), notes::TileH, tileHeight);
+    Set(&flows.back()->back(), notes::TileWalkerMode, walkerMode);
     ASSERT_TRUE(Run(CreateAnnotateWgtEarlyStartPass()));
     EXPECT_EQ(FindIn<test::CbldWtOp>(flows.back())->hasAttr(notes::WgtEarlyStart), isEarly);
   }
@@ -91,9 +98,10 @@ TEST_F(ConstantPassesTest, LoadsFiltersEarlyWhereTheyAreLoadedOften) {
 
 class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
  protected:
-  // A flow with two products by a value for each channel, in which the second one's table can also
-  // be that of a function.
-  void AddTables(int channels, int otherChannels, bool hasFunction, uint32_t outputs = 16) {
+  // Runs the pass over a flow that loads two tables, each with a configuration of its own. The
+  // first one has factors for 16 channels. The second one has more factors, or is that of a
+  // function, and its configuration is for `outputs` channels.
+  void AddTables(int channels, int tileChannels, bool hasFunction, uint32_t outputs = 16) {
     const Value input = AddInput({1, 8, 8, 16}), factors = AddInput({1, 1, 1, 16});
     Scale(input, factors);
     mlir::Block* const flow = flows.back();
@@ -110,10 +118,10 @@ class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
       Create<test::CfldBnOp>(second, factors);
     }
     Set(&flow->back(), notes::ActC, channels);
-    Set(&flow->back(), notes::FirstTileC, otherChannels);
+    Set(&flow->back(), notes::FirstTileC, tileChannels);
     ASSERT_TRUE(Run(CreateCfldCfgPostProcessingPass()));
   }
-  // How many configurations are still used, and what they all say.
+  // Returns how many configurations are still used, and the "CntDist" that the pass gave them.
   std::pair<int, int64_t> Count() {
     const auto cfgs = FindAll<test::CfldCfgOp>();
     return {llvm::count_if(cfgs, [](test::CfldCfgOp cfg) { return !cfg->use_empty(); }),
@@ -121,19 +129,19 @@ class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
   }
 };
 
-TEST_F(CfldCfgPostProcessingPassTest, LoadsDifferentTablesTogether) {
+TEST_F(CfldCfgPostProcessingPassTest, LoadsFactorsAndAFunctionTogether) {
   AddTables(16, 16, /*hasFunction=*/true);
   EXPECT_EQ(Count(), std::pair(1, int64_t{1}));
 }
-TEST_F(CfldCfgPostProcessingPassTest, LoadsTilesOfTablesApart) {
+TEST_F(CfldCfgPostProcessingPassTest, LoadsTablesApartThatComeInTiles) {
   AddTables(16, 8, /*hasFunction=*/true);
   EXPECT_EQ(Count(), std::pair(2, int64_t{2}));
 }
-TEST_F(CfldCfgPostProcessingPassTest, LoadsTablesOfOtherLengthsApart) {
+TEST_F(CfldCfgPostProcessingPassTest, LoadsTablesForDifferentNumbersOfChannelsApart) {
   AddTables(16, 16, /*hasFunction=*/true, /*outputs=*/32);
   EXPECT_EQ(Count(), std::pair(2, int64_t{2}));
 }
-TEST_F(CfldCfgPostProcessingPassTest, LoadsTablesOfAKindApart) {
+TEST_F(CfldCfgPostProcessingPassTest, LoadsTwoTablesOfFactorsApart) {
   AddTables(16, 16, /*hasFunction=*/false);
   EXPECT_EQ(Count(), std::pair(2, int64_t{1}));
 }

@@ -1,6 +1,6 @@
 #include "tests/support/ZunaPassTest.h"
 
-// Passes that move descriptions of tensors, and remove what nobody needs.
+// Passes that move the operations that describe tensors, and remove unused operations.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -9,12 +9,12 @@ using mlir::Value;
 
 class DataPlacementTest : public test::CopyPassTest {
  protected:
-  // Between which flows an operation stands: 0 is in front of the first one.
-  int FindPlace(Value value) {
-    int place = 0;
+  // Returns how many flows stand before the operation that gives `value`, or -1 if it is gone.
+  int CountFlowsBefore(Value value) {
+    int count = 0;
     for (mlir::Block& block : function) {
-      if (&block == value.getParentBlock()) return place;
-      place += GetFlow(block) != nullptr;
+      if (&block == value.getParentBlock()) return count;
+      count += GetFlow(block) != nullptr;
     }
     return -1;
   }
@@ -24,24 +24,24 @@ class DataPlacementTest : public test::CopyPassTest {
   }
 };
 
-TEST_F(DataPlacementTest, DescribesTensorsWhereTheyAreNeeded) {
+TEST_F(DataPlacementTest, MovesDescriptionsToTheFirstFlowThatNeedsThem) {
   const Value input = Input(), unused = View(input);
   const Value view = View(View(input)), constant = Constant();
   const Value a = Flow({input});
   Output(Flow({Flow({a, view}), view, constant}));
   ASSERT_TRUE(Run(CreateBlockSchedulingPass()));
-  EXPECT_EQ(FindPlace(input), 0);
-  EXPECT_EQ(FindPlace(view), 1);
-  EXPECT_EQ(FindPlace(view.getDefiningOp()->getOperand(0)), 1);
-  EXPECT_EQ(FindPlace(constant), 2);
-  EXPECT_EQ(FindPlace(unused), 0);
+  EXPECT_EQ(CountFlowsBefore(input), 0);
+  EXPECT_EQ(CountFlowsBefore(view), 1);
+  EXPECT_EQ(CountFlowsBefore(view.getDefiningOp()->getOperand(0)), 1);
+  EXPECT_EQ(CountFlowsBefore(constant), 2);
+  EXPECT_EQ(CountFlowsBefore(unused), 0);
   ASSERT_TRUE(Run(CreateConstantMergePass()));
-  EXPECT_EQ(FindPlace(constant), 0);
+  EXPECT_EQ(CountFlowsBefore(constant), 0);
 }
 
-// To find out where a tensor lies takes a look at each user. Of thousands that want to know it all
-// but one go through a view: else time would grow with the square of their number.
-TEST_F(DataPlacementTest, GathersManyReaders) {
+// Finding out where a tensor lies takes a look at each of its users. If each of a thousand readers
+// did that, it would be a million looks, so they get one view together.
+TEST_F(DataPlacementTest, GivesManyReadersOneView) {
   const Value stored = Flow({Input()});
   constexpr int kReaders = 1000;
   for (int i = 0; i < kReaders; ++i) Flow({i % 2 ? stored : View(stored)});
@@ -53,12 +53,12 @@ TEST_F(DataPlacementTest, GathersManyReaders) {
     if (view.getInput() == stored) readers = std::distance(view->user_begin(), view->user_end());
   }
   EXPECT_EQ(readers, kReaders);
-  // They still read the tensor itself, which lies in the output.
+  // Through the view they still find the tensor in its buffer, that of the output.
   const Value last = FindAll<test::SbldAct1Op>().back().getInput();
   EXPECT_TRUE(mlir::isa<test::OutputTensorOp>(test::WalkToInterfaceOp(last)));
 }
 
-TEST_F(DataPlacementTest, RemovesWhatNoOutputNeeds) {
+TEST_F(DataPlacementTest, RemovesOperationsThatNoOutputNeeds) {
   const Value input = Input();
   const Value a = Flow({View(input)});
   Flow({View(a)});
@@ -66,7 +66,7 @@ TEST_F(DataPlacementTest, RemovesWhatNoOutputNeeds) {
   ASSERT_TRUE(Run(CreateDCEPass()));
   EXPECT_EQ(FindAll<test::FlowIndicatorOp>().size(), 2u);
   EXPECT_EQ(FindAll<test::TensorLoadViewOp>().size(), 1u);
-  // The first block stays, though it does nothing.
+  // The function keeps its first block, even if that is empty.
   EXPECT_EQ(function.getBlocks().size(), 4u);
   builder.setInsertionPoint(&function.back().back());
   FindAll<test::OutputTensorOp>()[0].erase();

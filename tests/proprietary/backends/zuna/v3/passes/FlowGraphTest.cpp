@@ -10,7 +10,8 @@ using testing::IsEmpty;
 
 class FlowGraphTest : public test::CopyPassTest {
  protected:
-  // What stands between the entry and the return: a letter for each flow, "-" for a plain block.
+  // Returns the blocks between entry and return in the order in which they run: a letter for each
+  // flow, in the order in which the test added them, and "-" for a plain block.
   std::string FollowChain() {
     std::string chain;
     for (mlir::Block* block = &function.front();;) {
@@ -23,8 +24,8 @@ class FlowGraphTest : public test::CopyPassTest {
   }
 };
 
-// Views between flows don't hide who reads whom.
-TEST_F(FlowGraphTest, KnowsWhoReadsWhom) {
+// Flows read each other's results directly or through views.
+TEST_F(FlowGraphTest, KnowsWhichFlowsReadWhichResults) {
   const Value input = Input();
   const Value a = Flow({input});
   const Value view = View(View(a));
@@ -50,7 +51,7 @@ TEST_F(FlowGraphTest, PutsBranchesIntoOneChain) {
   EXPECT_TRUE(succeeded(mlir::verify(*module)));
 }
 
-TEST_F(FlowGraphTest, RefusesCircles) {
+TEST_F(FlowGraphTest, FailsIfFlowsWouldWaitForEachOther) {
   Flow({Flow({Input()})});
   EXPECT_TRUE(failed(ReorderFlowBlocks(function, BlockPair(flows[1], flows[0]))));
 }

@@ -9,7 +9,8 @@ class PipelineTest : public test::CopyPassTest {
  protected:
   struct Counter : mlir::PassInstrumentation {
     explicit Counter(int& passes) : count(passes) {}
-    // The passes of a function are run by one that has no name of ours.
+    // Counts our passes and the canonicaliser, but not MLIR's own pass that runs those of a
+    // function.
     void runBeforePass(mlir::Pass* pass, mlir::Operation*) override {
       count += pass->getName().ends_with("Pass") || pass->getArgument() == "canonicalize";
     }
@@ -28,7 +29,7 @@ class PipelineTest : public test::CopyPassTest {
   }
 };
 
-TEST_F(PipelineTest, DependsOnTheOptions) {
+TEST_F(PipelineTest, OptionsAddAndRemovePasses) {
   EXPECT_EQ(CountPasses({}), 24);
   EXPECT_EQ(CountPasses({"--num-zuna=2"}), 25);
   EXPECT_EQ(CountPasses({"--zuna-no-wt-early-start"}), 23);

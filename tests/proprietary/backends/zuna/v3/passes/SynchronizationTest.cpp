@@ -1,6 +1,6 @@
 #include "tests/support/ZunaPassTest.h"
 
-// Cores wait for each other, and flows of a core for the one before.
+// Passes that make cores, flows and engines wait for each other.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -11,7 +11,8 @@ using testing::IsEmpty;
 
 class InsertHSEOperationsPassTest : public test::CopyPassTest {
  protected:
-  // Each wait as "flow after the flows whose signals it takes", in the order of the function.
+  // Returns all waits, in the order of the function. "2 after 1 0" means that flow 2 waits for the
+  // signals of flows 1 and 0.
   std::vector<std::string> Synchronize(uint32_t cores, bool hasBarriers = false) {
     std::vector<mlir::Operation*> ends;
     for (mlir::Block* flow : flows) ends.push_back(&flow->back());
@@ -31,8 +32,8 @@ class InsertHSEOperationsPassTest : public test::CopyPassTest {
   }
 };
 
-// A core that has seen the later signal knows that the earlier flow is done.
-TEST_F(InsertHSEOperationsPassTest, WaitsForTheLatest) {
+// Core 0 runs its flows in order: when the second one is done, so is the first one.
+TEST_F(InsertHSEOperationsPassTest, WaitsOnlyForTheLaterOfTwoFlows) {
   const Value input = Input();
   const Value first = Flow({input}), second = Flow({input});
   Flow({first, second}, 1);
@@ -40,20 +41,21 @@ TEST_F(InsertHSEOperationsPassTest, WaitsForTheLatest) {
   EXPECT_THAT(Synchronize(2), ElementsAre("2 after 1"));
 }
 
-TEST_F(InsertHSEOperationsPassTest, SignalsNobodyOnOneCore) {
+TEST_F(InsertHSEOperationsPassTest, FlowsOfOneCoreNeedNoSignals) {
   Flow({Flow({Input()})});
   EXPECT_THAT(Synchronize(2), IsEmpty());
 }
 
-TEST_F(InsertHSEOperationsPassTest, WaitsForSeveralCores) {
+TEST_F(InsertHSEOperationsPassTest, AFlowCanWaitForSeveralCores) {
   const Value input = Input();
   const Value a = Flow({input}, 2), b = Flow({input}, 0), c = Flow({View(a), b}, 1);
   Flow({c, a}, 2);
   EXPECT_THAT(Synchronize(3), ElementsAre("2 after 1 0", "3 after 2"));
 }
 
-// Only the latest of so many is remembered.
-TEST_F(InsertHSEOperationsPassTest, ForgetsAfterFifteen) {
+// The pass remembers up to 15 flows that another core hasn't waited for yet. After that it knows
+// only the latest one, so the first reader waits for all.
+TEST_F(InsertHSEOperationsPassTest, WaitsForTheLatestOfMoreThanFifteenFlows) {
   const Value input = Input();
   std::vector<Value> results;
   for (int i = 0; i < 16; ++i) results.push_back(Flow({input}));
@@ -61,13 +63,13 @@ TEST_F(InsertHSEOperationsPassTest, ForgetsAfterFifteen) {
   EXPECT_THAT(Synchronize(2), ElementsAre("16 after 15"));
 }
 
-// Both cores end a layer before one goes on.
-TEST_F(InsertHSEOperationsPassTest, MeetsAfterALayer) {
+// With barriers, both cores end a layer before either goes on.
+TEST_F(InsertHSEOperationsPassTest, CoresMeetAfterALayerThatTheyShare) {
   const Value input = Input();
   for (const char* layer : {"1", "2"}) {
     Flow({input}, 0, layer);
     Flow({input}, 1, layer);
-    Flow({input}, 1);  // stems from no layer
+    Flow({input}, 1);  // belongs to no layer
   }
   EXPECT_THAT(Synchronize(2, /*hasBarriers=*/true),
               testing::UnorderedElementsAre("3 after 1", "4 after 0"));
@@ -75,13 +77,17 @@ TEST_F(InsertHSEOperationsPassTest, MeetsAfterALayer) {
 
 class WaitFlowAnalysisPassTest : public test::EnginePassTest {
  protected:
+  // Notes which banks of the share buffer the operation writes.
   static void SetBanks(mlir::Operation* op, uint32_t first, uint32_t last) {
     test::SetNotes(op, {{notes::WSBufStartAddr, first}, {notes::WSBufEndAddr, last}});
   }
   static void SetSecondBanks(mlir::Operation* loader, uint32_t first, uint32_t last) {
     test::SetNotes(loader, {{notes::WSBufStartAddr2, first}, {notes::WSBufEndAddr2, last}});
   }
-  // The engine for which each flow waits, 0 for none.
+  // Engines as commands number them.
+  static constexpr int64_t kNone = 0, kPool = 3, kLoader = 5;
+
+  // Returns for each flow the engine that it waits for in the flow before it.
   std::vector<int64_t> Analyze() {
     EXPECT_TRUE(Run(CreateWaitFlowAnalysisPass(2)));
     std::vector<int64_t> engines;
@@ -93,7 +99,8 @@ class WaitFlowAnalysisPassTest : public test::EnginePassTest {
   }
 };
 
-TEST_F(WaitFlowAnalysisPassTest, WaitsWhereBanksAreUsedOtherwise) {
+// After a pool, activations write banks 3, 3 and 4. The last one runs on another core.
+TEST_F(WaitFlowAnalysisPassTest, WaitsIfTheFlowBeforeWroteOtherBanks) {
   const Value pooled = Pool(AddInput({1, 8, 8, 16}), 2, 2);
   SetBanks(pooled.getDefiningOp()->getOperand(0).getDefiningOp(), 2, 2);
   for (const int bank : {3, 3, 4}) {
@@ -102,30 +109,33 @@ TEST_F(WaitFlowAnalysisPassTest, WaitsWhereBanksAreUsedOtherwise) {
   }
   flows.back()->back().setAttr("coreId",
                                builder.getIntegerAttr(builder.getIntegerType(8, false), 1));
-  EXPECT_THAT(Analyze(), ElementsAre(0, 3, 0, 0));
+  EXPECT_THAT(Analyze(), ElementsAre(kNone, kPool, kNone, kNone));
 }
 
-TEST_F(WaitFlowAnalysisPassTest, WaitsForSecondOperands) {
+TEST_F(WaitFlowAnalysisPassTest, WaitsForTheLoaderOfASecondOperand) {
   const Value input = AddInput({1, 8, 8, 16});
   Add(input, input);
   SetSecondBanks(*flows.back()->getOps<test::SbldCfgOp>().begin(), 2, 2);
   SetBanks(Pool(input, 2, 2).getDefiningOp()->getOperand(0).getDefiningOp(), 2, 2);
-  EXPECT_THAT(Analyze(), ElementsAre(0, 5));
+  EXPECT_THAT(Analyze(), ElementsAre(kNone, kLoader));
 }
 
-TEST_F(WaitFlowAnalysisPassTest, WaitsWhereAnEngineChangesItsWork) {
+// The pooling engine also resizes, but writes the banks in another way then.
+TEST_F(WaitFlowAnalysisPassTest, WaitsIfAnEngineChangesFromResizingToPooling) {
   const Value input = AddInput({1, 8, 8, 16});
   for (const Value& result : {Enlarge(input), Enlarge(input), Pool(input, 2, 2)}) {
     SetBanks(result.getDefiningOp()->getOperand(0).getDefiningOp(), 2, 3);
   }
-  EXPECT_THAT(Analyze(), ElementsAre(0, 0, 3));
+  EXPECT_THAT(Analyze(), ElementsAre(kNone, kNone, kPool));
 }
 
-// A flow with three operations, each with a value for each channel that is loaded for each tile.
+// A flow of three multiplications by a factor for each channel. The tables with the factors are
+// loaded again for each tile.
 class DependencyAnalysisPassTest : public test::EnginePassTest {
  protected:
-  // Which loaders wait, and whose places are given back, when all tables are loaded beforehand or
-  // each in front of its operation.
+  // Returns a 1 for each table whose loader waits, and then one for each multiplication that tells
+  // when it has read its table: "100 100". With `loadsBeforehand` all tables are loaded before the
+  // first multiplication, otherwise each one just before its own.
   std::string Analyze(bool loadsBeforehand) {
     const Value input = AddInput({1, 8, 8, 16}), factors = AddInput({1, 1, 1, 16});
     for (int i = 0; i < 3; ++i) Scale(input, factors);
@@ -153,10 +163,10 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
   }
 };
 
-TEST_F(DependencyAnalysisPassTest, TablesWaitForThoseBefore) {
+TEST_F(DependencyAnalysisPassTest, EachTableWaitsForAnEarlierOneToBeRead) {
   EXPECT_EQ(Analyze(/*loadsBeforehand=*/false), "111 111");
 }
-TEST_F(DependencyAnalysisPassTest, TablesOfOneTimeWaitTogether) {
+TEST_F(DependencyAnalysisPassTest, TablesThatAreLoadedTogetherWaitOnce) {
   EXPECT_EQ(Analyze(/*loadsBeforehand=*/true), "100 100");
 }
 

@@ -16,7 +16,8 @@ bool TileAll(test::ZunaFlowModule& module) {
   return succeeded(manager.run(*module.module));
 }
 
-TEST(TilingPass, TilesEachFlowOnce) {
+// The second flow seems to have tiles already, so the pass gives it none.
+TEST(TilingPass, TilesOnlyFlowsWithoutTiles) {
   test::ZunaFlowModule module(qir::DataType::Int8Symmetric);
   const auto x = module.Convolve(module.AddInput({1, 56, 56, 64}), 3, 1, 1, 64);
   module.AddOutput(module.Activate(module.Activate(x)));

@@ -1,6 +1,8 @@
 #include "tests/support/ZunaConversion.h"
 #include "tests/support/ZunaSupport.h"
 
+// Which layers ZUNA 3.0 refuses and why, and which layers take the place of others.
+
 namespace quiren::zuna::V3_0 {
 namespace {
 
@@ -15,7 +17,8 @@ class Trial : public ZunaGraph {
  public:
   explicit Trial(DataType elementType) : ZunaGraph(elementType, compiler::TargetId::ZUNA_3_0) {}
 
-  // What is against the layer that computes `result`, one reason a line.
+  // Returns why ZUNA 3.0 refuses the layer that computes `result`, one reason a line, or an empty
+  // string if it takes the layer.
   std::string GetReasons(const Tensor* result) {
     const Layer* layer = result->GetProducer();
     const auto checker = test::CheckZunaSupport(*this);
@@ -30,7 +33,8 @@ class Trial : public ZunaGraph {
     return text;
   }
 
-  // The kinds of layers that this one becomes.
+  // Returns the kinds of layers that take the place of the one that computes `result`: an empty
+  // string if it runs as it is, "nothing" if it can't run.
   std::string Expand(const Tensor* result) {
     const auto expansion = V3_0::Legalize(context, *result->GetProducer(), options, questions);
     if (!expansion) return "nothing";
@@ -40,7 +44,7 @@ class Trial : public ZunaGraph {
   }
 };
 
-TEST(SupportReasons, Convolutions) {
+TEST(SupportReasons, NameTheLimitsOfConvolutions) {
   Trial bytes(kByte), wide(kWide), half(kHalf);
   const auto convolve = [](Trial& g, const Dimensions& picture, const ZunaGraph::Window& window) {
     Tensor* result = Convolve<Conv2DLayer>(g, picture, 16, window);
@@ -55,7 +59,8 @@ TEST(SupportReasons, Convolutions) {
   EXPECT_EQ(convolve(half, {1, 30, 30, 8}, {5, 5, {2, 2}}), "");
   EXPECT_EQ(convolve(half, {1, 30, 30, 8}, {3, 3, {2, 2}, {}, {2, 2}}),
             "stride height should be 1 (2)\nstride width should be 1 (2)\n");
-  // Where a store interleaves pixels there is room for one picture.
+  // The store engine can interleave the pixels of a dilated convolution for one image, but not for
+  // a batch. That takes a plain convolution for each phase.
   EXPECT_EQ(half.Expand(Convolve<Conv2DLayer>(half, {1, 8, 8, 8}, 8, {3, 3, {1, 1}, {}, {2, 2}})),
             "");
   EXPECT_EQ(half.Expand(Convolve<Conv2DLayer>(half, {2, 8, 8, 8}, 8, {3, 3, {1, 1}, {}, {2, 2}})),
@@ -75,8 +80,9 @@ TEST(SupportReasons, Convolutions) {
   EXPECT_EQ(half.GetReasons(Conv3D(half, 2)), "not support groups of channels\n");
 }
 
-// Only a constant filter can become that of a plain convolution.
-TEST(SupportReasons, DepthwiseFromOneChannel) {
+// A depthwise convolution of one channel runs as a plain one. The compiler can only make the filter
+// for that of constant weights.
+TEST(SupportReasons, DepthwiseConvolutionsOfOneChannelNeedAConstantFilter) {
   Trial g(kHalf);
   const auto convolve = [&](uint32_t channels, bool isComputed) {
     const Dimensions dims{1, 3, 3, channels};
@@ -89,7 +95,7 @@ TEST(SupportReasons, DepthwiseFromOneChannel) {
   EXPECT_EQ(convolve(3, true), "DW1ToN multiplier (3)\n");
 }
 
-TEST(SupportReasons, TransposedConvolutions) {
+TEST(SupportReasons, NameTheLimitsOfTransposedConvolutions) {
   Trial g(kHalf);
   const auto transpose = [&](uint32_t stride, uint32_t window, uint32_t rows) {
     Tensor *x = g.AddInput({1, 4, 4, 8}), *filter = g.MakeConstant({16, window, window, 8});
@@ -101,7 +107,7 @@ TEST(SupportReasons, TransposedConvolutions) {
   EXPECT_EQ(transpose(5, 6, 20), "stride height (5)\nstride width (5)\n");
 }
 
-TEST(SupportReasons, TypesOfFilters) {
+TEST(SupportReasons, FiltersMustSuitTheTypesOfInputAndResult) {
   const float scales[] = {0.01f, 0.1f};
   const int32_t zeroPoints[] = {0, 0};
   Trial g(kHalf);
@@ -114,13 +120,14 @@ TEST(SupportReasons, TypesOfFilters) {
   };
   const Shape filter(kByte, {2, 1, 1, 8}, QuantInfo(scales, zeroPoints));
   EXPECT_EQ(convolve(filter, {kHalf, {1, 4, 4, 2}}), "");
-  // Halves become integers with one exponent for all channels.
+  // Half precision is converted to integers with one exponent for all channels, but this filter has
+  // a scale for each.
   EXPECT_EQ(convolve(filter, {kByte, {1, 4, 4, 2}}), "Unsupported quantization parameters.\n");
   EXPECT_EQ(convolve({kByte, {2, 1, 1, 8}}, {kHalf, {1, 4, 4, 2}}, true),
             "data type mismatch for input and filter\n");
 }
 
-TEST(SupportReasons, LargeSums) {
+TEST(SupportReasons, SumsOfSixteenBitProductsWithAComputedFilterAreLimited) {
   Trial g(kWide);
   const auto connect = [&](uint32_t inputs, bool isComputed) {
     Tensor *x = g.AddInput({1, inputs}), *weights = isComputed ? x : g.MakeConstant({1, inputs});
@@ -132,8 +139,9 @@ TEST(SupportReasons, LargeSums) {
   EXPECT_EQ(connect(513, true), "sums of so many 16-bit products can be cut off\n");
 }
 
-// Nothing is against the layers themselves, but commands can't count what they become.
-TEST(SupportReasons, ExtentsOfWhatLayersBecome) {
+// The layers themselves are small enough, but those that take their place have extents that no
+// command can hold.
+TEST(SupportReasons, NameTheExtentsOfLayersThatTakeTheirPlace) {
   Trial g(kHalf);
   EXPECT_EQ(g.GetReasons(Make<MaxPool3DLayer>(g, {1, 2, 301, 301, 1}, {1, 1, 300, 300, 1}, {},
                                               NNSize3D{2, 2, 2}, NNSize3D{1, 1, 1}, NNPadding3D{})),
@@ -143,7 +151,7 @@ TEST(SupportReasons, ExtentsOfWhatLayersBecome) {
       testing::StartsWith("Dimension should be <= 65535."));
 }
 
-TEST(SupportReasons, ComputedOperands) {
+TEST(SupportReasons, PositionsAndAxesMustBeConstants) {
   Trial g(kHalf);
   const auto ints = [&](uint32_t count) { return g.AddInput({DataType::Int32, {count}}); };
   EXPECT_EQ(g.GetReasons(Make<SliceLayer>(g, {8, 8}, {4, 4}, {ints(2), g.MakeInts({4, 4})})),
@@ -152,7 +160,7 @@ TEST(SupportReasons, ComputedOperands) {
             "Cannot support Int32 input\n");
 }
 
-TEST(SupportReasons, Scales) {
+TEST(SupportReasons, NameTheLimitsOfScales) {
   Trial g(kHalf);
   const auto resize = [&](uint32_t from, uint32_t to, bool alignCorners) {
     return g.GetReasons(Make<ResizeLayer>(g, {1, from, 4, 1}, {1, to, 4, 1}, {},
@@ -175,7 +183,7 @@ TEST(SupportReasons, Scales) {
             "input1 and input2 should have the same data type size and sign\n");
 }
 
-TEST(SupportReasons, Reshapes) {
+TEST(SupportReasons, ReshapesThatChangeTheBatchHaveALimit) {
   Trial g(kHalf);
   const auto reshape = [&](const Dimensions& from, const Dimensions& to) {
     return g.GetReasons(Make<ReshapeLayer>(g, from, to));
@@ -186,8 +194,9 @@ TEST(SupportReasons, Reshapes) {
   EXPECT_EQ(reshape({4, 20000, 1, 8}, {4, 20000, 8, 1}), "");
 }
 
-// What the accelerator repeats itself, and how it averages large pictures.
-TEST(Legalize, OneLayerOrSeveral) {
+// The accelerator repeats the second operand of a sum by itself. The mean of a large image takes
+// two pools.
+TEST(Legalize, KeepsALayerOrReplacesItBySeveral) {
   Trial half(kHalf), bytes(kByte);
   EXPECT_EQ(half.Expand(Combine<ElementWiseAddLayer>(half, {2, 4, 4, 8}, {1, 4, 4, 8})), "");
   const auto average = [&](uint32_t height) {
@@ -198,8 +207,8 @@ TEST(Legalize, OneLayerOrSeveral) {
   EXPECT_EQ(average(2048), "ReshapeLayer AvgPool2DLayer ReshapeLayer AvgPool2DLayer ");
 }
 
-// Soft-max may be computed in halves with a larger range.
-TEST(Legalize, OtherHalves) {
+// With --use-dlf16 a soft-max is computed in DLFloat16: half precision with a larger range.
+TEST(Legalize, ComputesSoftMaxInDLFloat16) {
   Trial g(kHalf);
   g.options.parsed = *GlobalOptions().Parse(std::vector<std::string>{"", "--use-dlf16"});
   const Tensor* result = Make<SoftMaxLayer>(g, {3, 10}, {3, 10}, {}, 1.0f, 1u);
@@ -217,11 +226,11 @@ TEST(Legalize, OtherHalves) {
   EXPECT_EQ(bytes.GetReasons(Make<SoftMaxLayer>(bytes, {3, 10}, {3, 10}, {}, 1.0f, 1u)), "");
 }
 
-// Of 100 channels, 40 fit at a time.
-TEST(Legalize, ChannelsThatFit) {
+// Of 100 input channels 40 fit the buffers at a time, and then of the outputs 10.
+TEST(Legalize, SplitsConvolutionsThatDoNotFit) {
   Trial g(kHalf);
   const auto fits = [](const Layer& layer) {
-    EXPECT_FALSE(layer.HasDynamicWeight());  // that takes another room
+    EXPECT_FALSE(layer.HasDynamicWeight());  // a computed filter takes another amount of room
     return layer.GetInput(0)->shape.Back() <= 40;
   };
   g.questions.fitsBuffers = fits;

@@ -7,7 +7,8 @@
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaRun.h"
 
-// Whether a wrong field would be noticed at all.
+// Changes fields in the commands of networks. If that doesn't change any result, no other test
+// would notice that the compiler fills in the field wrongly.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -18,7 +19,7 @@ using test::FusingZunaNetwork;
 using test::ZunaGraph;
 using FieldName = std::string;  // "CONV_CFG.dde_func"
 
-// What only tells the accelerator how to schedule its work, as patterns of file names.
+// Fields that only tell the accelerator how to schedule its work, as patterns for fnmatch.
 constexpr llvm::StringLiteral kSchedule = R"(
 *.*wait* *.*wakeup_* *.*wsbuf_consumer *.*buf_ctrl_mode *.*sbuf_mode
 CFG_FLOW.flow_id CFG_FLOW.tile_* CFG_FLOW.first_tile_* CFG_FLOW.step_* CFG_FLOW.pad_*
@@ -51,12 +52,12 @@ bool IsForScheduling(const FieldName& field) {
 
 class CommandFieldsTest : public ZunaPhoneTest {
  protected:
-  // Tries each field of the network's commands that hasn't shown yet.
+  // Changes each field of the network's commands that hasn't changed a result yet.
   void Try(ZunaGraph& network, const std::vector<std::string>& arguments) {
     const test::NetworkExample example(network.graph);
     const auto runtime = Compile(network, arguments).runtime;
     ASSERT_TRUE(runtime);
-    // A bit is changed on its way to the first core, and changed back behind it.
+    // A bit is changed just before the first core runs the program, and changed back afterwards.
     std::span<uint32_t> program;
     size_t changedWord = 0;
     uint32_t changedBits = 0;
@@ -75,6 +76,8 @@ class CommandFieldsTest : public ZunaPhoneTest {
     };
     expected = example.Infer(*runtime);
     ASSERT_TRUE(expected);
+
+    // Goes through all fields of the program, and tries each kind of field up to three times.
     const std::vector<uint32_t> stream(program.begin(), program.end());
     std::map<FieldName, uint32_t> count;
     for (zuna3::StreamReader reader(stream); const auto packet = reader.Next();) {
@@ -84,7 +87,7 @@ class CommandFieldsTest : public ZunaPhoneTest {
           if (IsForScheduling(name) || shown_.contains(name) || ++count[name] > 3) continue;
           if (++tries_[name] > kMostTries) continue;
           silent_.insert(name);
-          // The lowest bit of a factor changes little, a high one of an extent everything.
+          // If the lowest bit changes no result, as in a factor, a higher one may do so.
           const size_t word = command.words - stream.data() + field.word;
           if (!hasOtherNumbers(word, field.bit) &&
               !hasOtherNumbers(word, field.bit + field.width * 3 / 4)) {
@@ -100,10 +103,11 @@ class CommandFieldsTest : public ZunaPhoneTest {
 
   static constexpr uint32_t kMostTries = 100;
   std::map<FieldName, uint32_t> tries_;
-  std::set<FieldName> shown_, silent_;
+  std::set<FieldName> shown_;   // fields that have changed a result
+  std::set<FieldName> silent_;  // fields that have been tried, but changed none
 };
 
-// What random networks and single layers hardly bring.
+// Adds layers with fields that random networks and single layers hardly ever use.
 qir::Tensor* AddRareLayers(ZunaGraph& g) {
   using namespace qir;
   g.AddOutput(g.Convolve<DepthwiseConv2DLayer>(g.AddInput({1, 8, 8, 4}), 16, {}));
@@ -129,15 +133,18 @@ TEST_P(CommandFieldsTest, AreNoticedWhenTheyAreWrong) {
     for (const test::ZunaLayer& layer : test::kLayers) run(layer.add);
   }
   EXPECT_GT(shown_.size(), 350u);
-  // EWE_CFG says the same as the first one. Nobody sets the second, the third and the fifth. No
-  // operation comes together with an activation to another type. Nobody waits for the signals.
   EXPECT_THAT(silent_, testing::ElementsAre(
-                           "CFLD_CFG.bn_1ch_en", "CFLD_CFG.front_invalid_c_size",
-                           "CONV_CFG.dde_front_invalid_c_size_1", "EWE_CFG.type_conv_in_acti",
-                           "SBLD_ACT2.pad_value", "STE_CFG.wakeup_ste_mrv_id_1",
-                           "STE_CFG.wakeup_ste_mrv_id_2", "STE_CFG.wakeup_ste_mrv_id_3",
-                           "STE_CFG.wakeup_ste_mrv_id_4", "STE_CFG.wakeup_ste_mrv_id_5",
-                           "STE_CFG.wakeup_ste_mrv_id_6", "STE_CFG.wakeup_ste_mrv_id_7"));
+                           "CFLD_CFG.bn_1ch_en",                   // EWE_CFG says the same
+                           "CFLD_CFG.front_invalid_c_size",        // the compiler never sets it
+                           "CONV_CFG.dde_front_invalid_c_size_1",  // nor this one
+                           // No operation is joined with an activation that changes the type.
+                           "EWE_CFG.type_conv_in_acti",
+                           "SBLD_ACT2.pad_value",  // the compiler never sets it
+                           // Nobody waits for the signals that these fields give when changed.
+                           "STE_CFG.wakeup_ste_mrv_id_1", "STE_CFG.wakeup_ste_mrv_id_2",
+                           "STE_CFG.wakeup_ste_mrv_id_3", "STE_CFG.wakeup_ste_mrv_id_4",
+                           "STE_CFG.wakeup_ste_mrv_id_5", "STE_CFG.wakeup_ste_mrv_id_6",
+                           "STE_CFG.wakeup_ste_mrv_id_7"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Generation, CommandFieldsTest,

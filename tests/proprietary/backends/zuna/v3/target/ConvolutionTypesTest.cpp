@@ -1,6 +1,6 @@
 #include "tests/support/ZunaRun.h"
 
-// Convolutions whose input, filter and result have types of their own, and whose filter has a scale
+// Convolutions in all combinations of types for input, filter and result. Filters also have a scale
 // for each output.
 
 namespace quiren::zuna::V3_0 {
@@ -18,13 +18,14 @@ Shape MakeType(DataType type, const Dimensions& dims, float range = 1) {
 
 class Convolution {
  public:
+  // With `hasScales` the filter has a scale for each output.
   Convolution(DataType input, DataType filter, DataType result, bool hasScales)
       : graph_(std::make_unique<ZunaGraph>(input, TargetId::ZUNA_3_0)),
         filter_(filter),
         result_(result),
         hasScales_(hasScales) {}
 
-  // Null when there can't be such a layer.
+  // Returns a network of one layer of kind T, or null if there can't be such a layer.
   template <typename T>
   std::unique_ptr<ZunaGraph> Make() {
     constexpr bool kIsPicture = !std::is_same_v<T, FullyConnectedLayer>;
@@ -83,7 +84,7 @@ class Convolution {
   QuantInfo MakeScales(float scale) {
     auto scales = graph_->context.AllocateArray<float>(kOutputs);
     for (uint32_t i = 0; i < kOutputs; ++i) scales[i] = scale * (1 + i % 5 * 0.25f);
-    scales.front() = scale * 0x1p-6f;  // next to nothing comes out
+    scales.front() = scale * 0x1p-6f;  // results of the first output are close to 0
     scales.back() = scale;
     return QuantInfo(llvm::ArrayRef<float>(scales), {});
   }
@@ -99,6 +100,8 @@ class Convolution {
 
 class ConvolutionTypesTest : public ZunaPhoneTest {
  protected:
+  // Runs layers of kind T in all combinations of types that the accelerator takes, and returns how
+  // many there are. Results may be one step off.
   template <typename T>
   uint32_t RunAll() {
     using enum DataType;
@@ -124,7 +127,7 @@ class ConvolutionTypesTest : public ZunaPhoneTest {
   }
 };
 
-TEST_P(ConvolutionTypesTest, GiveTheNumbersOfTheirLayers) {
+TEST_P(ConvolutionTypesTest, GiveTheResultsOfPlainKernels) {
   EXPECT_EQ(RunAll<Conv2DLayer>(), 69u);
   EXPECT_EQ(RunAll<DepthwiseConv2DLayer>(), 39u);
   EXPECT_EQ(RunAll<FullyConnectedLayer>(), 69u);

@@ -14,7 +14,7 @@ namespace {
 
 using compiler::TargetId;
 
-// The flows of a network, as the compiler makes them.
+// The flows that the compiler makes of a network.
 struct Flows {
   Flows(test::ZunaGraph& network, std::vector<std::string> arguments, uint32_t cores)
       : options(*GlobalOptions().Parse(arguments)) {
@@ -29,11 +29,13 @@ struct Flows {
 
   const CompilerOptions options;
   const std::unique_ptr<mlir::MLIRContext> context = qir::MakeContext();
-  mlir::OwningOpRef<mlir::ModuleOp> module;  // null when there is none
+  mlir::OwningOpRef<mlir::ModuleOp> module;  // null if the network doesn't compile
 };
 
-// Random networks on any number of cores, at all levels. QUIREN_RANDOM_NETWORKS says how many.
-TEST(FlowOrder, LetsFlowsReadWhatTheyWant) {
+// Random networks on one to five cores, at all optimisation levels. Each flow must find the data
+// that it reads, whichever core is faster. QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where
+// to begin.
+TEST(FlowOrder, FlowsFindTheirInputsWhicheverCoreIsFaster) {
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const char* start = std::getenv("QUIREN_FIRST");
   const uint32_t first = start ? std::atoi(start) : 0, count = given ? std::atoi(given) : 100;
@@ -63,9 +65,9 @@ TEST(FlowOrder, LetsFlowsReadWhatTheyWant) {
   std::printf("%zu layers in %zu flows\n", numLayers, numFlows);
 }
 
-// How many signals of each channel a program waits for, less those that it gives, and how often it
-// waits: "ste_sbld" is the channel of "wait_ste_sbld" and "wakeup_ste_sbld". Those of the store
-// engine may come from earlier flows.
+// Counts the signals between the engines of a core. The fields "wait_ste_sbld" and
+// "wakeup_ste_sbld" of its commands belong to the channel "ste_sbld", for signals from the store
+// engine to a loader.
 class SignalBalance {
  public:
   explicit SignalBalance(std::span<const uint32_t> program) {
@@ -78,8 +80,10 @@ class SignalBalance {
     }
   }
 
-  std::map<std::pair<std::string_view, uint32_t>, int64_t> missing;  // by channel and flow
-  std::map<std::string_view, int64_t> waits;
+  // Waits less signals, by channel and flow. Signals of the store engine may come from earlier
+  // flows, so all of them count as those of flow 0.
+  std::map<std::pair<std::string_view, uint32_t>, int64_t> missing;
+  std::map<std::string_view, int64_t> waits;  // by channel
 
  private:
   void Count(std::string_view field, int64_t count, uint32_t flow) {
@@ -95,8 +99,9 @@ class SignalBalance {
   }
 };
 
-// An engine takes whatever signal comes: one too many, and it no longer waits for what it needs.
-TEST(FlowOrder, SignalsAddUp) {
+// An engine takes whichever signal comes first. After one too many, it would go on before its data
+// is there.
+TEST(FlowOrder, EnginesGiveAsManySignalsAsTheyWaitFor) {
   std::map<std::string_view, int64_t> waits;
   for (uint32_t seed = 0; seed < 300; ++seed) {
     test::FusingZunaNetwork network(seed);
@@ -112,7 +117,7 @@ TEST(FlowOrder, SignalsAddUp) {
     }
     for (const auto& [channel, count] : balance.waits) waits[channel] += count;
   }
-  // Signals that nobody gives and nobody waits for add up, too.
+  // The test has seen waits of all these channels. A channel that no network uses proves nothing.
   std::erase_if(waits, [](const auto& channel) { return channel.second == 0; });
   EXPECT_THAT(
       llvm::to_vector(llvm::make_first_range(waits)),
@@ -121,8 +126,9 @@ TEST(FlowOrder, SignalsAddUp) {
                              "ste_cbld_act", "ste_cbld_wt", "ste_cfld", "ste_sbld"}));
 }
 
-// Signals to and from other accelerators stay where the graph has them, however flows are joined.
-TEST(FlowOrder, KeepsSignalsInPlace) {
+// Signals to and from other accelerators stay between the layers where the graph has them, whatever
+// flows are joined.
+TEST(FlowOrder, KeepsTheSignalsOfTheGraphInPlace) {
   for (uint32_t level = 0; level < 4; ++level) {
     test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
     const auto signal = [&]<typename Layer>(int id) {
@@ -151,8 +157,8 @@ TEST(FlowOrder, KeepsSignalsInPlace) {
   }
 }
 
-// What one flow would store for the next stays inside where both become one, also a picture that is
-// scaled with what has just been computed from it.
+// Joined flows hand their results on without memory. In this network an image is also multiplied by
+// its own largest values.
 TEST(FlowOrder, FlowsLoadNothingThatTheyStore) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
   const test::ZunaGraph::Window window{3, 3, {1, 1}, {1, 1, 1, 1}};

@@ -2,7 +2,7 @@
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaRun.h"
 
-// Single layers, compiled as networks and run on the accelerator's engine.
+// Networks of a single layer on the simulated accelerator.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -15,7 +15,8 @@ constexpr DataType kTypes[] = {DataType::Float16, DataType::UInt8Asymmetric,
                                DataType::Int8Asymmetric, DataType::Int8Symmetric,
                                DataType::Int16Symmetric};
 
-// A function of numbers between -1 and 1, or between 1 and 3.
+// Returns a function of numbers between -1 and 1, or between 1 and 3. `range` is that of its
+// results.
 template <typename T, typename... Parameters>
 qir::Tensor* Apply(ZunaGraph& g, float range, bool isPositive, Parameters... parameters) {
   const qir::Dimensions dims{1, 4, 6, 8};
@@ -39,7 +40,7 @@ qir::Tensor* Raise(ZunaGraph& g, float exponent) {
   return g.Add<qir::PowLayer>(g.Type(dims, 2), {g.AddInput(dims), power});
 }
 
-// Most weights are 0.
+// Returns a convolution of which most weights are 0, so that its filter is worth compressing.
 template <typename T>
 qir::Tensor* ConvolveSparsely(ZunaGraph& g, const qir::Dimensions& filter,
                               const ZunaGraph::Window& window) {
@@ -49,7 +50,7 @@ qir::Tensor* ConvolveSparsely(ZunaGraph& g, const qir::Dimensions& filter,
                        g.MakeBias(g.context.CreateTensor(g.Type({1})), weights, 24), window, 9);
 }
 
-// What the other table leaves out.
+// Layers that aren't in the table of ZunaLayers.h.
 const test::ZunaLayer kOthers[] = {
     {"Abs", [](auto& g) { return Apply<qir::AbsLayer>(g, 1, false); }},
     {"Clip", [](auto& g) { return Apply<qir::ClipLayer>(g, 1, false, 0.3f, -0.5f); }},
@@ -125,8 +126,8 @@ const test::ZunaLayer kOthers[] = {
 
 class LayersTest : public ZunaPhoneTest {};
 
-// At each level and on several cores by turns, which may change no byte.
-TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
+// Each layer is also compiled with one of `kSettings`, in turn, which mustn't change its results.
+TEST_P(LayersTest, GiveTheResultsOfPlainKernels) {
   const std::vector<std::string> kSettings[] = {
       {"test", "--opt=0"},      {"test", "--opt=1"},  {"test", "--opt=3"},
       {"test", "--num-zuna=2"}, {"test", "--opt-bw"}, {"test", "--num-zuna=4", "--opt=3"}};
@@ -145,7 +146,7 @@ TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
       const auto graph = make();
       if (!graph || !IsTaken(*graph)) continue;
       const Results results = CompileAndRun(*graph);
-      // Some functions of 16-bit numbers go through halves.
+      // Some functions of 16-bit numbers are computed in half precision, which is less exact.
       const float unit = type == DataType::Int16Symmetric ? 64 : 1.01f;
       EXPECT_LE(Compare(results), layer.steps * unit);
       const auto& setting = kSettings[count++ % std::size(kSettings)];
@@ -155,8 +156,8 @@ TEST_P(LayersTest, GiveTheNumbersOfTheProcessor) {
   EXPECT_GT(count, 470u);
 }
 
-// Layers with something about them changed: whatever the compiler gives to the accelerator must run
-// there. QUIREN_RANDOM_LAYERS says how many of each.
+// Layers with a random change. Whatever the compiler gives to the accelerator must run there.
+// QUIREN_RANDOM_LAYERS says how many of each are tried.
 TEST_P(LayersTest, RunWhenTheyAreTaken) {
   const char* given = std::getenv("QUIREN_RANDOM_LAYERS");
   const uint32_t seeds = given ? std::atoi(given) : 4;
@@ -173,7 +174,7 @@ TEST_P(LayersTest, RunWhenTheyAreTaken) {
     ++count;
     if (llvm::any_of(graph.graph, test::IsTooLarge)) continue;
     SCOPED_TRACE(fmt::format("{}: {}\n{}", i, layer.name, graph.Print()));
-    // Sums of hundreds of halves come here, too.
+    // There are also sums of hundreds of numbers in half precision, so more tolerance is needed.
     const float unit = graph.type == DataType::Int16Symmetric ? 64 : 1.01f;
     EXPECT_LE(RunAndCompare(graph), 16 * unit);
   }

@@ -7,7 +7,7 @@
 #include "tests/support/ZunaNetworks.h"
 #include "tests/support/ZunaRun.h"
 
-// What callers do with networks on the accelerator's engine, and what goes wrong there.
+// Networks on the simulated accelerator, in the ways in which callers use them.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -25,12 +25,13 @@ TEST_P(NetworksTest, RunMobileNet) {
   ZunaGraph halves(DataType::Float16, target);
   AddMobileNetV1(halves, 64, 16);
   EXPECT_LT(RunAndCompare(halves), 4);
-  // With random weights, a step more or less grows from block to block.
+  // The weights are random, so that a rounding error grows from block to block: two must do.
   ZunaGraph bytes(kUInt8, target);
   AddMobileNetV1(bytes, 64, 16, 2);
   EXPECT_LT(RunAndCompare(bytes), 2.01f);
 }
 
+// At higher optimisation levels flows are joined, which makes fewer batches of commands.
 TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
   const auto layers = bench::MobileNetV2();
   for (const DataType type : {kUInt8, DataType::Float32}) {
@@ -66,8 +67,9 @@ TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
   }
 }
 
-// What a convolution reads stays on the chip, tile by tile, until its results are added to it.
-TEST_P(NetworksTest, KeepOperandsInTiles) {
+// The sum reads the result of a convolution and the input of this convolution. At level 3 each tile
+// of that input stays on the chip until the sum has read it.
+TEST_P(NetworksTest, KeepTilesOnTheChipForLaterLayers) {
   std::vector<size_t> batches;
   for (const char* level : {"--opt=2", "--opt=3"}) {
     ZunaGraph network(kUInt8, target);
@@ -83,7 +85,8 @@ TEST_P(NetworksTest, KeepOperandsInTiles) {
   EXPECT_LT(batches[1], batches[0]);
 }
 
-// Like those of tiles.
+// A compiled network of eight layers isn't even twice as large as one of a single layer if all have
+// the same filter.
 TEST_P(NetworksTest, StoreTheFilterOfSeveralLayersOnce) {
   std::vector<size_t> sizes;
   for (const int layers : {1, 8}) {
@@ -103,7 +106,8 @@ TEST_P(NetworksTest, StoreTheFilterOfSeveralLayersOnce) {
   EXPECT_LT(sizes[1], 2 * sizes[0]);
 }
 
-TEST_P(NetworksTest, FailWhereThereIsNoMemory) {
+// The address of a load is changed to one where there is no memory.
+TEST_P(NetworksTest, FailIfACommandReadsFromAWrongAddress) {
   ZunaGraph network(DataType::Float16, target);
   network.AddOutput(network.Add<ReLULayer>({network.AddInput({1, 4, 4, 16})}));
   const test::NetworkExample example(network.graph);
@@ -122,8 +126,8 @@ TEST_P(NetworksTest, FailWhereThereIsNoMemory) {
               testing::Contains(testing::HasSubstr("batch 0: SBLD_ACT1 addr")));
 }
 
-// Only the processor normalises in between.
-TEST_P(NetworksTest, AreSharedWithTheProcessor) {
+// Only the CPU can run the normalisation between the two convolutions.
+TEST_P(NetworksTest, CanRunOnTheAcceleratorAndTheCpu) {
   ZunaGraph network(kUInt8, target);
   Tensor* x = network.AddInput({1, 8, 8, 16});
   x = network.Convolve<Conv2DLayer>(x, 20, {});
@@ -138,7 +142,7 @@ TEST_P(NetworksTest, AreSharedWithTheProcessor) {
   EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
 }
 
-// The processor computes the corners of the box, or the caller gives them.
+// Returns a box of `x`, resized. Without `corners`, a ReLU on the CPU computes where the box is.
 Tensor* AddCrop(ZunaGraph& g, Tensor* x, const std::vector<float>& corners) {
   const Shape type(DataType::Float32, {1, 4});
   Tensor* box = corners.empty() ? g.Add<ReLULayer>({g.AddInput(type)})
@@ -147,7 +151,9 @@ Tensor* AddCrop(ZunaGraph& g, Tensor* x, const std::vector<float>& corners) {
                                    ResizeMode::kBilinear);
 }
 
-TEST_P(NetworksTest, CropWhatTheyFind) {
+// The caller gives the box of each example as a second input. The results must be those of a
+// network in which this box is a constant.
+TEST_P(NetworksTest, CropBoxesThatTheyCompute) {
   ZunaGraph network(kUInt8, target);
   network.AddOutput(AddCrop(network, network.AddInput({1, 12, 20, 16}), {}));
   std::vector<test::NetworkExample> examples;
@@ -167,7 +173,8 @@ TEST_P(NetworksTest, CropWhatTheyFind) {
   }
 }
 
-TEST_P(NetworksTest, MayHavePrunedFilters) {
+// With --zuna-wt-pruned a filter is compressed even if it has few zeros.
+TEST_P(NetworksTest, GiveTheSameResultsWithCompressedFilters) {
   for (const DataType type : {kUInt8, DataType::Int8Symmetric, DataType::Float16}) {
     std::vector<Results> results;
     std::vector<bool> isCompressed;
@@ -175,7 +182,7 @@ TEST_P(NetworksTest, MayHavePrunedFilters) {
          {std::vector<std::string>{"test"}, {"test", "--zuna-wt-pruned"}}) {
       ZunaGraph g(type, target);
       Tensor* x = g.AddInput({1, 8, 8, 32});
-      // Few enough zeros that nobody would compress it by himself.
+      // There are so few zeros that the compiler only compresses the filter if it is told to.
       Tensor* filter = g.MakeConstant(
           g.Type({40, 3, 3, 32}), [](size_t i) { return i % 40 == 0 ? 0.0f : std::sin(i * 1.7f); });
       g.AddOutput(g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 40), {}, 18));
@@ -199,7 +206,7 @@ TEST_P(NetworksTest, ReportTheTimeOfEachLayer) {
   for (int i = 0; i < 2; ++i) {
     Tensor* x = network.Convolve<Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
     x = network.Pool<MaxPool2DLayer>(x, {2, 2, {2, 2}});
-    // More batches than the counters have room for at first.
+    // These are more batches than the counters have room for at first.
     for (int j = 0; i == 1 && j < 500; ++j) x = network.Convolve<Conv2DLayer>(x, 16, {1, 1});
     network.AddOutput(x);
   }

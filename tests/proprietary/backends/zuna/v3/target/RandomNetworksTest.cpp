@@ -8,7 +8,7 @@
 #include "tests/support/WatchedEngine.h"
 #include "tests/support/ZunaRun.h"
 
-// Networks that nobody thought of, compiled for the accelerator and run on its engine.
+// Random networks, compiled for ZUNA 3.0 and run on the simulated accelerator.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -18,6 +18,7 @@ using test::FusingZunaNetwork;
 using test::RandomZunaNetwork;
 using Arguments = std::vector<std::string>;
 
+// Returns a network of any layers, or for odd seeds one whose layers can be joined.
 std::unique_ptr<RandomZunaNetwork> Make(uint32_t seed) {
   if (seed % 2) return std::make_unique<FusingZunaNetwork>(seed / 2);
   return std::make_unique<RandomZunaNetwork>(seed / 2, TargetId::ZUNA_3_0,
@@ -26,8 +27,8 @@ std::unique_ptr<RandomZunaNetwork> Make(uint32_t seed) {
 
 class RandomNetworksTest : public ZunaPhoneTest {
  protected:
-  // QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST with which one it begins. Calls
-  // `test(network, its seed)` for each that the accelerator takes.
+  // Calls `test(network, its seed)` for each network that the accelerator takes, and returns how
+  // many these are. QUIREN_RANDOM_NETWORKS says how many to try, QUIREN_FIRST where to begin.
   template <typename Test>
   static uint32_t ForEachNetwork(uint32_t count, Test test) {
     const char *given = std::getenv("QUIREN_RANDOM_NETWORKS"), *start = std::getenv("QUIREN_FIRST");
@@ -47,7 +48,7 @@ class RandomNetworksTest : public ZunaPhoneTest {
   }
 };
 
-TEST_P(RandomNetworksTest, GiveTheNumbersOfTheirLayers) {
+TEST_P(RandomNetworksTest, GiveTheResultsOfPlainKernels) {
   const Arguments kSettings[] = {{"test", "--opt=0"},
                                  {"test", "--opt=1", "--num-zuna=2"},
                                  {"test", "--opt=2"},
@@ -74,18 +75,22 @@ TEST_P(RandomNetworksTest, GiveTheNumbersOfTheirLayers) {
   }
 }
 
-// At every level, on any number of cores, whichever of them is faster, and from a file, too.
+// Networks give the same results whatever the settings, whichever core is faster, and after they
+// were stored and restored.
 TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
   const Arguments kSettings[] = {{"test", "--opt=1"},
                                  {"test", "--opt=3"},
                                  {"test", "--num-zuna=4"},
                                  {"test", "--disable-gba"},
                                  {"test", "--l1-size-kb=1024"}};
-  // With these, other conversions stand right behind a convolution. Without optimisation, integers
-  // also go through halves on their way to other integers: few of them end a step further.
+  // With these settings, other convolutions are followed by a conversion that they can take over,
+  // which rounds once instead of twice. So they are only compared with SeparateConversions. Without
+  // optimisation, integers also go through half precision on their way to other integers, which
+  // seldom makes a difference of one step.
   const Arguments kSeparateSettings[] = {
       {"test", "--opt=0"}, {"test", "--opt-bw"}, {"test", "--opt=3", "--num-zuna=2"}};
-  uint32_t spoilt = 0, split = 0;
+  uint32_t split = 0;   // programs for several cores
+  uint32_t spoilt = 0;  // those of them that give other results if cores don't wait for each other
   std::map<std::string, size_t> batches;
   const auto compare = [&](uint32_t seed, llvm::ArrayRef<Arguments> settings) {
     const auto network = Make(seed);
@@ -129,15 +134,17 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
   EXPECT_GT(spoilt, split / 4) << "signals hardly matter";
 }
 
-// Some of its flows, joined alone, keep their weights another way than all of them together.
-TEST_P(RandomNetworksTest, JoinFlowsOneByOne) {
+// In this network some flows keep their weights on the chip in one way if they are joined alone,
+// and in another way if all flows are joined.
+TEST_P(RandomNetworksTest, CompileIfJoinedFlowsKeepTheirWeightsInAnotherWay) {
   FusingZunaNetwork network(10304099);
   EXPECT_TRUE(Compile(network, {"test", "--opt=3"}).runtime);
 }
 
 TEST_P(RandomNetworksTest, CompileAndRunInSeveralThreads) {
   constexpr uint32_t kThreads = 4;
-  // One more for the numbers that they should have. All of them end here, too: they are tests.
+  // Each thread has networks of its own. The last ones are for the expected results. This thread
+  // creates and destroys all of them, since their class is one of GoogleTest's tests.
   std::vector<std::unique_ptr<RandomZunaNetwork>> networks[kThreads + 1];
   for (auto& all : networks) {
     for (uint32_t seed = 0; seed < 20; ++seed) all.push_back(Make(seed));

@@ -1,6 +1,6 @@
 #include "tests/support/ZunaRun.h"
 
-// A few layers, compiled as a whole and run on the accelerator's engine: each is easily wrong.
+// Networks of a few layers that are easily compiled wrongly. They run on the simulated accelerator.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -12,26 +12,28 @@ using test::ZunaGraph;
 constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
                    kInt16 = DataType::Int16Symmetric, kHalf = DataType::Float16;
 
+// Returns the part of `x` that begins at this element and has these extents.
 Tensor* Slice(ZunaGraph& g, Tensor* x, std::vector<int32_t> begin, const Dimensions& dims) {
   return g.Add<SliceLayer>({x->shape.type, dims, x->shape.quant},
                            {x, g.MakeInts(std::move(begin)),
                             g.MakeInts(std::vector<int32_t>(dims.begin(), dims.end()))});
 }
 
-// Rows become channels.
-Tensor* Turn(ZunaGraph& g, Tensor* x) {
+// Returns `x` with its rows as channels.
+Tensor* MoveRowsToChannels(ZunaGraph& g, Tensor* x) {
   const Shape& s = x->shape;
   return g.Add<TransposeLayer>({s.type, {s[0], s[2], s[3], s[1]}, s.quant},
                                {x, g.MakeInts({0, 2, 3, 1})});
 }
 
-// With the filter that another tensor is.
+// Convolves `x` with another tensor of the network as the filter.
 Tensor* ConvolveBy(ZunaGraph& g, Tensor* x, Tensor* filter) {
   return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, filter->shape[0]),
                                  {filter->shape[1], filter->shape[2]}, 4);
 }
 
-Tensor* ConvolveBody(ZunaGraph& g, Tensor* x, const Dimensions& to) {
+// Returns a 3-D convolution of `x` with 2 x 2 x 2 taps, whose result has the extents `to`.
+Tensor* Convolve3D(ZunaGraph& g, Tensor* x, const Dimensions& to) {
   Tensor* filter = g.MakeConstant({to.Back(), 2, 2, 2, x->shape.Back()});
   return g.Add<Conv3DLayer>(g.Type(to, 9), {x, filter, g.MakeBias(x, filter, to.Back())},
                             NNSize3D{1, 1, 1}, NNPadding3D{}, NNSize3D{1, 1, 1});
@@ -41,7 +43,7 @@ const struct {
   const char* name;
   DataType type;
   Tensor* (*build)(ZunaGraph&);
-  float steps = 1;
+  float steps = 1;  // by which results may be off
   const char* argument = "--relax-fp32";
 } kNetworks[] = {
     {"a dilated convolution to few channels", kUInt8,
@@ -50,11 +52,11 @@ const struct {
                                            {3, 3, {1, 1}, {2, 2, 2, 2}, {1, 2}});
        return g.Add<ReLULayer>({x});
      }},
-    {"pictures by a filter that is dilated along one axis", kUInt8,
+    {"a batch, convolved by a filter that is dilated along one axis", kUInt8,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({2, 1, 10, 4}), 5, {1, 3, {1, 1}, {}, {2, 1}});
      }},
-    {"bytes from halves and a filter with a scale for each channel", kHalf,
+    {"an 8-bit result from half precision and a filter with a scale for each output", kHalf,
      [](ZunaGraph& g) {
        static constexpr float kScales[] = {0.005f, 0.01f, 0.002f, 0.006f};
        const Shape type(kInt8, {4, 1, 1, 16}, QuantInfo(kScales, {}));
@@ -64,50 +66,50 @@ const struct {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 4, 16}), filter, bias, {1, 1});
        return g.Add<QuantizeLayer>({kUInt8, x->shape, 0.02f, 128}, {x});
      }},
-    {"a part of a picture in another scale", kUInt8,
+    {"a part of an image with another scale", kUInt8,
      [](ZunaGraph& g) {
        Tensor* part = Slice(g, g.AddInput({1, 4, 9, 16}), {0, 2, 3, 0}, {1, 2, 5, 16});
        part->shape.quant = g.Type({1}, 2).quant;
        return part;
      }},
-    {"the mean of rows and of pictures, in finer steps", kInt8,
+    {"the mean over batch and rows, with a smaller scale", kInt8,
      [](ZunaGraph& g) {
        return g.Add<MeanLayer>(g.Type({1, 1, 4, 16}, 0.5f),
                                {g.AddInput({4, 3, 4, 16}), g.MakeInts({0, 1})}, true);
      }},
-    {"a filter from within a pixel", kUInt8,
+    {"a filter that is computed, and consists of some channels of a pixel", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 4, 9, 16}), {0, 2, 8, 1}, {1, 1, 1, 3});
        g.AddOutput(x);
        return ConvolveBy(g, x, x);
      }},
-    {"a filter from within the only pixel", kUInt8,
+    {"the same with an image of one pixel", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 1, 1, 16}), {0, 0, 0, 1}, {1, 1, 1, 3});
        g.AddOutput(x);
        return ConvolveBy(g, x, x);
      }},
-    {"a filter of few channels", kInt8,
+    {"a computed filter of one channel", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 2, 2, 1});
        return ConvolveBy(g, x, x);
      }},
-    {"rows of a transposed convolution become channels", kInt16,
+    {"a transposed convolution whose rows become channels", kInt16,
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({1, 8, 2, 20}), *filter = g.MakeConstant({2, 2, 2, 20});
        x = g.Add<TransposeConv2DLayer>(g.Type({1, 16, 4, 2}, 9),
                                        {x, filter, g.MakeBias(x, filter, 2)}, NNSize{2, 2},
                                        NNPadding{}, NNSize{1, 1});
        g.AddOutput(g.Add<ReLULayer>({x}));
-       return Turn(g, x);
+       return MoveRowsToChannels(g, x);
      }},
-    {"blocks of channels as two outputs", kUInt8,
+    {"channels that become pixels, as two outputs", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<DepthToSpaceLayer>(g.Type({1, 4, 2, 1}), {g.AddInput({1, 2, 1, 4})}, 2u);
        g.AddOutput(x);
        return x;
      }},
-    {"a part of an output that is read again", kInt16,
+    {"a part of an output that another layer reads", kInt16,
      [](ZunaGraph& g) {
        Tensor *a = g.AddInput({1, 2, 6, 4}), *b = g.AddInput({1, 2, 6, 4});
        Tensor* product = g.Add<ElementWiseMulLayer>({a, b});
@@ -119,38 +121,38 @@ const struct {
        return g.Add<MeanLayer>(g.Type({1, 1, 1, 16}),
                                {g.AddInput({1, 1, 1, 16}), g.MakeInts({1, 2})}, true);
      }},
-    {"every second pixel", kInt8,
+    {"a pool of one pixel that takes every second one", kInt8,
      [](ZunaGraph& g) {
        return g.Pool<AvgPool2DLayer>(g.AddInput({1, 7, 8, 16}), {1, 1, {2, 2}});
      }},
-    {"a softmax in the longer halves", kUInt8,
+    {"a softmax in DLFloat16", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<SoftMaxLayer>(g.Type({3, 10}), {g.AddInput({3, 10})}, 1.0f, 1u);
      },
      1, "--use-dlf16"},
-    {"parts of pictures whose bytes fill no whole lines", kHalf,
+    {"phases of a dilated convolution, in a batch whose images fill no whole lines", kHalf,
      [](ZunaGraph& g) {
        return g.Convolve<Conv2DLayer>(g.AddInput({3, 5, 5, 16}), 100, {1, 1, {1, 1}, {}, {4, 4}});
      }},
-    {"a product with one of three channels", kUInt8,
+    {"a product with one channel of another image", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 3, 5, 3}), {0, 0, 0, 2}, {1, 3, 5, 1});
        return g.Add<ElementWiseMulLayer>({g.AddInput({1, 3, 5, 16}), x});
      }},
-    {"two convolutions of a body, the first an output, too", kHalf,
+    {"two 3-D convolutions, the first of which is also an output", kHalf,
      [](ZunaGraph& g) {
-       Tensor* x = ConvolveBody(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8});
+       Tensor* x = Convolve3D(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8});
        g.AddOutput(x);
-       return ConvolveBody(g, x, {1, 2, 4, 4, 8});
+       return Convolve3D(g, x, {1, 2, 4, 4, 8});
      },
      8},
-    {"a body with an activation", kInt8,
+    {"a 3-D convolution with an activation", kInt8,
      [](ZunaGraph& g) {
-       return g.Add<ReLULayer>({ConvolveBody(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8})});
+       return g.Add<ReLULayer>({Convolve3D(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8})});
      }},
-    {"a body whose filter comes in parts", kInt8,
+    {"a 3-D convolution whose filter is loaded in parts", kInt8,
      [](ZunaGraph& g) {
-       return ConvolveBody(g, g.AddInput({1, 2, 3, 3, 256}), {1, 1, 2, 2, 256});
+       return Convolve3D(g, g.AddInput({1, 2, 3, 3, 256}), {1, 1, 2, 2, 256});
      }},
     {"80,000 channels as two outputs", kUInt8,
      [](ZunaGraph& g) {
@@ -159,11 +161,11 @@ const struct {
        g.AddOutput(x);
        return x;
      }},
-    {"a picture as 76,800 channels", kUInt8,
+    {"an image that becomes 76,800 channels", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<ReshapeLayer>(g.Type({1, 76800}), {g.AddInput({1, 160, 160, 3})});
      }},
-    {"one filter with two strides", kInt8,
+    {"two convolutions with the same filter but different strides", kInt8,
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({1, 8, 8, 20}), *filter = g.MakeConstant({1, 3, 3, 20});
        Tensor* bias = g.MakeBias(x, filter, 20);
@@ -203,33 +205,33 @@ const struct {
        return g.Add<HardSwishLayer>({x});
      },
      2},
-    {"a convolution of channels from the middle", kInt8,
+    {"a convolution of some channels from the middle", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 8, 8, 32}), {0, 0, 0, 3}, {1, 8, 8, 12});
        return g.Convolve<Conv2DLayer>(x, 16, {});
      }},
-    {"some channels that nearly fill the buffer", kHalf,
+    {"a depthwise convolution of some channels, which nearly fill the buffer", kHalf,
      [](ZunaGraph& g) {
        Tensor* x = Slice(g, g.AddInput({1, 6, 6, 1049}), {0, 0, 0, 25}, {1, 6, 6, 1024});
        return g.Convolve<DepthwiseConv2DLayer>(x, 1024, {3, 3, {2, 2}});
      }},
-    {"65,536 rows whose pictures change places with them", kInt8,
+    {"a transpose of batch and rows, 65,536 together", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({256, 256, 1, 2});
        return g.Add<TransposeLayer>(x->shape, {x, g.MakeInts({1, 0, 2, 3})});
      }},
-    {"rows of all pictures, which are counted in two steps alone", kInt8,
+    {"two reshapes that would have too many rows as one", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<ReshapeLayer>(g.Type({257, 1, 300, 2}), {g.AddInput({257, 300, 1, 2})});
        return g.Add<ReshapeLayer>(g.Type({1, 100, 771, 2}), {x});
      }},
-    {"a pad of columns before windows that leave out a row", kUInt8,
+    {"columns of padding before a convolution that leaves out a row", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<PadLayer>(
            g.Type({1, 6, 7, 8}), {g.AddInput({1, 6, 5, 8}), g.MakePairs({0, 0, 0, 0, 1, 1, 0, 0})});
        return g.Convolve<Conv2DLayer>(x, 16, {3, 3, {2, 2}});
      }},
-    {"a window that fits only without its gaps", kInt8,
+    {"a dilated window that fits the buffer only without its gaps", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 20, 20, 1024});
        Tensor* filter = g.MakeConstant(g.Type({4, 3, 3, 1024}),
@@ -237,13 +239,13 @@ const struct {
        return g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 4),
                                       {3, 3, {1, 1}, {}, {8, 8}}, 30);
      }},
-    {"a convolution of an activation beside itself", kUInt8,
+    {"a convolution of an activation that is concatenated with itself", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})});
        x = g.Add<ConcatLayer>(g.Type({1, 8, 8, 32}), {x, x}, 3u);
        return g.Convolve<Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
      }},
-    {"a convolution of another one beside an input, both in tiles", kHalf,
+    {"a convolution of another one that is concatenated with an input, in tiles", kHalf,
      [](ZunaGraph& g) {
        const ZunaGraph::Window window{3, 3, {1, 1}, {1, 1, 1, 1}};
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 32, 32, 16}), 64, window);
@@ -255,7 +257,7 @@ const struct {
 
 class SmallNetworksTest : public ZunaPhoneTest {};
 
-TEST_P(SmallNetworksTest, GiveTheNumbersOfTheirLayers) {
+TEST_P(SmallNetworksTest, GiveTheResultsOfPlainKernels) {
   for (const auto& [name, type, build, steps, argument] : kNetworks) {
     for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3"}) {
       SCOPED_TRACE(fmt::format("{} with {}", name, level));

@@ -30,7 +30,7 @@ class ZunaBackendTest : public testing::Test {
  protected:
   ZunaBackendTest() { RegisterAll(); }
 
-  // Compiles for the accelerator, and for the processor what that doesn't take.
+  // Compiles for ZUNA 3.0, and for the CPU what ZUNA doesn't take.
   std::unique_ptr<Runtime> Compile(qir::Module& module, CompilerOptions options) {
     options.targets = {TargetId::ZUNA_3_0, TargetId::NEON};
     return compiler::Compile(module, options).runtime;
@@ -40,14 +40,15 @@ class ZunaBackendTest : public testing::Test {
   const test::Machine machine_{DescribeMachine(2)};
 };
 
+// Returns how many parts of the network were compiled for this target.
 size_t CountResults(Runtime& runtime, TargetId::Kind target) {
   return llvm::count_if(runtime.GetCompiledNetwork()->GetFirstGraph().mCompiledResults,
                         [=](const auto& result) { return result->GetTargetKind() == target; });
 }
 
-// Whole networks, stored, and loaded by another runtime. Only the softmax may be left to the
-// processor.
-TEST_F(ZunaBackendTest, TakesMobileNets) {
+// The networks are compiled, stored, and loaded by another runtime. Only the softmax may be left to
+// the CPU.
+TEST_F(ZunaBackendTest, RunsMobileNetsButForTheSoftmax) {
   const test::Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   const auto v1 = bench::MobileNetV1(), v2 = bench::MobileNetV2();
   for (const auto* layers : {&v1, &v2}) {
@@ -66,7 +67,8 @@ TEST_F(ZunaBackendTest, TakesMobileNets) {
         ASSERT_TRUE(compiled->WriteCompiledNetwork(stored));
         host::TakeLogTexts();
         ASSERT_TRUE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored));
-        // Chains of flows stay on one core: the first network in bytes is one.
+        // Each core that has a program gives a line in the log. The flows of the first network are
+        // a chain in 8 bits, which stays on one core.
         const bool isChain = layers == &v1 && type == qir::DataType::UInt8Asymmetric;
         const auto log = host::TakeLogTexts();
         EXPECT_EQ(llvm::count_if(log,
@@ -84,7 +86,7 @@ struct Network : test::ZunaGraph {
       : ZunaGraph(type, TargetId::ZUNA_3_0) {}
 };
 
-// Layers that don't need each other.
+// Adds convolutions that don't depend on each other, so that each can run on a core of its own.
 void AddBranches(Network& network, int count) {
   for (int i = 0; i < count; ++i) {
     qir::Tensor* x = network.AddInput({1, 8, 8, 16});
@@ -92,7 +94,8 @@ void AddBranches(Network& network, int count) {
   }
 }
 
-// By the backend alone, whatever its checker says. Null when it fails.
+// Compiles with the backend alone, without asking it which layers it supports. Returns null if that
+// fails.
 std::unique_ptr<dla::CompiledResult> CompileAlone(Network& network, Runtime& runtime,
                                                   const CompilerOptions& options = {}) {
   return ZunaBackend(network.target, options)
@@ -122,7 +125,7 @@ TEST_F(ZunaBackendTest, KeepsItsSettingsInSections) {
   EXPECT_THAT(getTags(*other), ElementsAre(2000, 2002, 1, 3000));
 }
 
-// Who signals other accelerators, or runs beside other networks, has one core.
+// `given` is the option. A network that is packed with others runs on one core, whatever it says.
 TEST_F(ZunaBackendTest, UsesUpToFiveCores) {
   const auto runtime = Runtime::CreateDefault();
   for (const auto& [given, used, isPacked] :
@@ -165,8 +168,9 @@ TEST_F(ZunaBackendTest, NeedsTheCoresThatItCompiledFor) {
                        "cores that it needs, where there are 1"));
 }
 
-// No command has room for so much padding, and nobody has asked the checker.
-TEST_F(ZunaBackendTest, FailsWithoutAResult) {
+// No command has room for so much padding. The backend would say that it doesn't support the layer,
+// but this test doesn't ask.
+TEST_F(ZunaBackendTest, FailsForALayerThatNoCommandCanHold) {
   Network network;
   qir::Tensor* x = network.AddInput({1, 8, 8, 16});
   network.AddOutput(network.Add<qir::AvgPool2DLayer>(network.Type({1, 1, 1, 16}), {x}, NNSize{8, 8},
@@ -177,6 +181,7 @@ TEST_F(ZunaBackendTest, FailsWithoutAResult) {
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Failed to fuse selected flows."));
 }
 
+// Fresh memory holds other bytes in the second process, which must not get into the result.
 TEST_F(ZunaBackendTest, StoresTheSameBytesEveryTime) {
   const auto store = [&] {
     Network network;
@@ -194,8 +199,9 @@ TEST_F(ZunaBackendTest, StoresTheSameBytesEveryTime) {
   EXPECT_TRUE(first == test::MakeInSecondProcess(0xAA, store));
 }
 
-// Tensors that two operations want to lie in different places, or in different ways.
-TEST_F(ZunaBackendTest, CopiesWhatCantLieInTwoWays) {
+// In the first network, the filter of a convolution is also an output. In the second one, two
+// layers want different channel modes for the same image.
+TEST_F(ZunaBackendTest, CopiesTensorsThatLayersWantInDifferentBuffers) {
   const auto runtime = Runtime::CreateDefault();
   for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3"}) {
     const std::string arguments[] = {"test", level, "--report-dummy-dma"};
@@ -208,17 +214,17 @@ TEST_F(ZunaBackendTest, CopiesWhatCantLieInTwoWays) {
         weights.Convolve<qir::Conv2DLayer>(x, filter, weights.MakeBias(x, filter, 16), {}));
     EXPECT_TRUE(CompileAlone(weights, *runtime, options));
 
-    Network picture;
-    qir::Tensor* gray = picture.Add<qir::ReLULayer>({picture.AddInput({1, 24, 24, 1})});
-    qir::Tensor* colours = picture.AddInput({1, 24, 24, 16});
-    picture.AddOutput(picture.Add<qir::ElementWiseAddLayer>(colours->shape, {colours, gray}));
+    Network image;
+    qir::Tensor* gray = image.Add<qir::ReLULayer>({image.AddInput({1, 24, 24, 1})});
+    qir::Tensor* colours = image.AddInput({1, 24, 24, 16});
+    image.AddOutput(image.Add<qir::ElementWiseAddLayer>(colours->shape, {colours, gray}));
     qir::Shape third = gray->shape;
     third[1] = 8;
-    picture.AddOutput(
-        picture.Add<qir::ResizeLayer>(third, {gray}, qir::ResizeMode::kBilinear, false, false));
+    image.AddOutput(
+        image.Add<qir::ResizeLayer>(third, {gray}, qir::ResizeMode::kBilinear, false, false));
     host::TakeLogTexts();
-    EXPECT_TRUE(CompileAlone(picture, *runtime, options));
-    // Lower levels don't choose modes with a view to their readers.
+    EXPECT_TRUE(CompileAlone(image, *runtime, options));
+    // Lower levels don't look at the readers of a tensor when they choose its mode.
     if (options.optimizationLevel < 2) continue;
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre("INFO: 1 of 4 flows only copy tensors"));
   }

@@ -8,8 +8,9 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Which flows are joined, in which tiles they run, and where everything lies.
-TEST(MobileNet, HasTiles) {
+// Lists for each optimisation level which flows are joined, their tiles, and the places on the
+// chip.
+TEST(MobileNet, HasTheExpectedTilesAtEachLevel) {
   const auto flows = MakeMobileNetFlows(bench::MobileNetV1());
   std::string text;
   for (uint32_t level = 0; level < 4; ++level) {

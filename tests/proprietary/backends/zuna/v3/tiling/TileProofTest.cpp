@@ -1,5 +1,5 @@
-// What the searches find is checked by asking what each tile needs. Nothing here knows how they
-// search.
+// Checks tiles that the searches have found: each must have what its layer reads, and nothing may
+// overlap on the chip. Nothing here depends on how the searches work.
 
 #include <gtest/gtest.h>
 
@@ -19,16 +19,21 @@ struct Interval {
   bool Contains(const Interval& other) const { return begin <= other.begin && other.end <= end; }
 };
 
+constexpr uint32_t kBufferRowBytes = 256;  // in the convolution buffer
+constexpr uint32_t kBanks = 16;            // of the share buffer
+
 enum Axis { kRows, kColumns };
 constexpr uint32_t TileSize::*kSides[] = {&TileSize::h, &TileSize::w};
 
+// Returns the rows or columns of a tile. `whole` is the extent of the tensor, at which the last
+// tile ends.
 Interval GetTile(const TileSeries& tiles, uint32_t TileSize::*side, uint32_t index, int64_t whole) {
   if (index == 0) return {0, std::min<int64_t>(tiles.first.*side, whole)};
   const int64_t begin = tiles.secondStart.*side + int64_t{index - 1} * (tiles.step.*side);
   return {begin, std::min<int64_t>(begin + tiles.next.*side, whole)};
 }
 
-// What the layer reads to compute `output`.
+// Returns the rows or columns that the layer reads to compute `output`.
 Interval GetNeeded(const TileCtx& step, Axis axis, const Interval& output) {
   const bool isRow = axis == kRows;
   const int64_t kernel = isRow ? step.kernel.height : step.kernel.width;
@@ -36,7 +41,7 @@ Interval GetNeeded(const TileCtx& step, Axis axis, const Interval& output) {
   const int64_t dilation = isRow ? step.dilation.height : step.dilation.width;
   const int64_t padding = isRow ? step.padding.top : step.padding.left;
   if (step.kind == Kind::Resize) {
-    // Between two rows or columns.
+    // It interpolates between two rows or columns.
     const double scale = isRow ? step.scaleY : step.scaleX;
     return {static_cast<int64_t>(output.begin * scale),
             std::min<int64_t>(static_cast<int64_t>((output.end - 1) * scale) + 2,
@@ -53,7 +58,8 @@ Interval GetNeeded(const TileCtx& step, Axis axis, const Interval& output) {
                             step.input.*kSides[axis])};
 }
 
-// The first tile begins with the padding.
+// Returns the rows or columns that a tile loads from memory. The first tile begins with the
+// padding.
 Interval GetLoaded(const TileCtx& step, const TileSeries& tiles, Axis axis, uint32_t index) {
   const auto side = kSides[axis];
   const int64_t begin = index > 0
@@ -67,6 +73,7 @@ class Proof {
  public:
   explicit Proof(const TileContext& context) : context_(context) {}
 
+  // Returns the first fault, or an empty string.
   std::string FindFault() {
     for (const Axis axis : {kRows, kColumns}) CheckAxis(axis);
     CheckChannels();
@@ -80,25 +87,27 @@ class Proof {
     if (!holds && fault_.empty()) fault_ = fmt::format("step {}, tile {}: {}", step, tile, what);
   }
 
+  // Follows the tiles through all steps. The tiles of the last step must make its whole output.
   void CheckAxis(Axis axis) {
     const auto side = kSides[axis];
     const auto& steps = context_.steps;
     const auto& cfgs = context_.cfgs;
     const uint32_t count = cfgs.back().counts.*side;
-    std::vector<Interval> available(steps.size());  // on the chip, before the step
+    std::vector<Interval> available(steps.size());  // what each step finds on the chip
     int64_t done = 0;
     for (uint32_t tile = 0; tile < count; ++tile) {
-      Interval made;
+      Interval made;  // by the step before
       for (size_t i = 0; i < steps.size(); ++i) {
         const Interval output = GetTile(cfgs[i].output, side, tile, steps[i].output.*side);
         Check(output.size() > 0, "is empty", i, tile);
         const Interval needed = GetNeeded(steps[i], axis, output);
         if (i == 0 && steps[0].kind == Kind::Resize) {
-          // The loader finds its way by itself.
+          // The loader finds the rows and columns of a resize by itself.
         } else if (i == 0) {
           const Interval loaded = GetLoaded(steps[0], cfgs[0].input, axis, tile);
           Check(loaded.Contains(needed), "loads too little", i, tile);
         } else {
+          // Rows or columns that the tile before has left for this one.
           const int64_t kept = axis == kRows ? cfgs[i].history.h : cfgs[i].history.w;
           Interval next = made;
           if (tile > 0 && kept > 0) {
@@ -129,6 +138,7 @@ class Proof {
     return a.begin < b.end && b.begin < a.end;
   }
 
+  // Inputs and filters must fit into their places, which mustn't overlap while they are in use.
   void CheckConvolutionBuffer() {
     struct Use {
       UnitRange rows;
@@ -142,11 +152,13 @@ class Proof {
       const CBPlace& place = context_.cbPlaces[i];
       const TileSize &first = context_.cfgs[i].output.first, &next = context_.cfgs[i].output.next;
       const uint64_t tile = largest_[kRows][i] * largest_[kColumns][i] * step.input.c;
-      Check(place.activations.first.size() * 256 >= tile * step.elementSize, "input too large", i);
-      const uint64_t inputs1 = IsDepthwise(step.kind) ? 1 : step.input.c;
-      const uint64_t filter = inputs1 * step.kernel.width * step.kernel.height *
+      Check(place.activations.first.size() * kBufferRowBytes >= tile * step.elementSize,
+            "input too large", i);
+      const uint64_t inputsPerOutput = IsDepthwise(step.kind) ? 1 : step.input.c;
+      const uint64_t filter = inputsPerOutput * step.kernel.width * step.kernel.height *
                               std::min(std::max(first.c, next.c), step.output.c);
-      Check(place.weights.first.size() * 256 >= filter * step.elementSize, "filter too large", i);
+      Check(place.weights.first.size() * kBufferRowBytes >= filter * step.elementSize,
+            "filter too large", i);
       weights.push_back({place.weights.first, i});
       if (place.weights.second != place.weights.first) weights.push_back({place.weights.second, i});
       inputs.push_back(place.activations);
@@ -160,7 +172,9 @@ class Proof {
               "filter and input overlap", weights[a].step);
       }
     }
-    // One convolution's input is read while the next one's comes, over the end of a tile, too.
+    // While a convolution reads its input, that of the next one is loaded. The last convolution of
+    // a tile is followed by the first one of the next tile, which uses the second half of its
+    // place.
     if (context_.cb.placements.activations == CBMode::Ping) return;
     for (uint32_t n = 0; n + 1 < 2 * inputs.size(); ++n) {
       const auto get = [&](uint32_t i) {
@@ -171,7 +185,7 @@ class Proof {
     }
   }
 
-  // The tensors of one engine take turns in its place.
+  // Only links that the same engine writes may share banks: their tensors take turns.
   void CheckShareBuffer() {
     struct Use {
       UnitRange banks;
@@ -183,9 +197,10 @@ class Proof {
       const UnitRange banks = *place++;
       if (link.sb.isDirectLink) continue;
       const auto* ewe = link.sb.FindConsumerData<EweData>();
+      // Second operands are loaded as if by an engine of their own.
       const bool isSecond = link.sb.producer == kSbl && ewe && ewe->isSecondInput;
       const uint8_t writer = isSecond ? 0 : link.sb.producer;
-      Check(banks.size() > 0 && banks.end <= 16, "no banks", uses.size());
+      Check(banks.size() > 0 && banks.end <= kBanks, "no banks", uses.size());
       for (const Use& use : uses) {
         Check(use.writer == writer || !Overlap(use.banks, banks), "links overlap", uses.size());
       }
@@ -198,10 +213,24 @@ class Proof {
   std::string fault_;
 };
 
+// How many networks have tiles, and how many of these more than one along rows or columns.
 struct Tally {
   uint32_t tiled = 0, cut = 0;
 };
 
+enum LayerChoice {
+  kConvolution,
+  kDepthwise,
+  kDilated,
+  kPooling,
+  kReLU,
+  kSum,
+  kResize,
+  kTransposed
+};
+
+// Finds tiles for a random chain of layers. Returns its description if the tiles have a fault, and
+// an empty string if they have none or there are no tiles.
 std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers, Tally& tally) {
   const auto draw = [&](auto... choices) {
     const uint32_t list[] = {static_cast<uint32_t>(choices)...};
@@ -219,22 +248,24 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     if (std::min(in.w, in.h) + padding < 2 * kernel - 1) return "";
     const uint32_t outputs = draw(1, 4, 16, 24, 40, 64, 128, 256, 512);
     StepStatus status;
-    // Resizes can only follow others when edges are kept.
-    const uint32_t layer = draw(0, 0, 0, 1, 2, 3, 4, 5, keepsHistory ? 6 : 0, 7);
+    // A resize can only follow another layer if tiles keep rows and columns for the next ones.
+    const uint32_t layer =
+        draw(kConvolution, kConvolution, kConvolution, kDepthwise, kDilated, kPooling, kReLU, kSum,
+             keepsHistory ? kResize : kConvolution, kTransposed);
     text +=
         fmt::format("; {} {}x{}/{} pad {} -> {}", layer, kernel, kernel, stride, padding, outputs);
-    if (layer == 0) {
+    if (layer == kConvolution) {
       status = flows.Convolve(kernel, stride, padding, outputs);
-    } else if (layer == 1) {
+    } else if (layer == kDepthwise) {
       status = flows.Convolve(kernel, stride, padding, in.c, Kind::Depthwise);
-    } else if (layer == 2) {
+    } else if (layer == kDilated) {
       status = flows.Convolve(kernel, 1, padding, outputs, Kind::DilatedConv, 2);
-    } else if (layer == 3) {
+    } else if (layer == kPooling) {
       status = flows.Pool(kernel, std::min(stride, kernel), padding);
-    } else if (layer == 7) {
+    } else if (layer == kTransposed) {
       status = flows.Convolve(kernel, stride, 0, outputs, Kind::TransposedConv);
     } else {
-      status = layer == 4 ? flows.Activate() : layer == 5 ? flows.Add() : flows.Resize(2);
+      status = layer == kReLU ? flows.Activate() : layer == kSum ? flows.Add() : flows.Resize(2);
     }
     if (status != StepStatus::Joined) return "";
   }
@@ -247,7 +278,7 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
   return fault.empty() ? "" : text + "\n" + fault + "\n" + DescribeTiles(context);
 }
 
-// So small a second tile of the convolution would lie beside the picture.
+// With so much padding, a small second tile of the convolution would lie beside the image.
 TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   TileContext context;
   Flows flows(context, {27, 139, 32}, qir::DataType::Int8Symmetric);
@@ -258,7 +289,7 @@ TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   EXPECT_EQ(Proof(context).FindFault(), "");
 }
 
-TEST(TileProof, TilesHaveWhatTheyRead) {
+TEST(TileProof, TilesOfRandomLayersHaveWhatTheyRead) {
   for (const bool keepsHistory : {false, true}) {
     std::mt19937 random(7);
     Tally single, chains;

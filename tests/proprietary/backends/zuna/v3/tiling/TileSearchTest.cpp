@@ -11,6 +11,8 @@ namespace {
 
 using qir::DataType;
 
+// The text has a line for each layer: the number and size of its tiles, and the places of its data
+// in the convolution buffer and in the banks of the share buffer.
 TEST(DoTile, FindsTilesAndPlaces) {
   const struct {
     const char* name;
@@ -38,7 +40,8 @@ TEST(DoTile, FindsTilesAndPlaces) {
        "1x1x1 of 56x56x64, input 1024-2047, filter 256-399 400-543, banks none\n"
        "1x1x1 of 56x56x64, banks 4-7 8-15\n"
        "1x1x1 of 28x28x64, banks 0-3\n"},
-      // The activations share a place of 24 KB, which a resize couldn't read.
+      // Both activations write to the same 32 KB. For them 24 KB would do, which no resize can
+      // read.
       {"convolution between activations, resize",
        [](Flows& f) {
          f.Activate();
@@ -61,7 +64,9 @@ TEST(DoTile, FindsTilesAndPlaces) {
   }
 }
 
-TEST(DoTile, TwoFiltersComeBeforeTwoInputs) {
+// There isn't room for two parts of the filter and two of the input, to load one while the other is
+// read.
+TEST(DoTile, PrefersRoomForTwoFiltersToRoomForTwoInputs) {
   TileContext context;
   Flows flows(context, {14, 14, 512}, DataType::Int8Symmetric);
   flows.Convolve(3, 1, 2, 512);
@@ -70,7 +75,7 @@ TEST(DoTile, TwoFiltersComeBeforeTwoInputs) {
             "1x3x11 of 14x5x48, input 0-255, filter 256-1119 1120-1983, banks 0-15\n");
 }
 
-// Trying all sizes would take minutes.
+// Trying all sizes for such an image would take minutes.
 TEST(DoTile, LeavesOutSizesThatAreTooLarge) {
   TileContext context;
   Flows flows(context, {16000, 16000, 16}, DataType::Int8Symmetric);

@@ -16,6 +16,7 @@ using testing::ElementsAre;
 
 constexpr auto kBytes = DataType::Int8Symmetric, kWide = DataType::Int16Symmetric;
 
+// Returns the weights as the accelerator reads them, or nothing if no layout holds the filter.
 std::vector<uint8_t> Pack(const qir::Shape& filter, const FilterForm& form, const void* weights) {
   const auto shaper = CreateFilterShaper(filter, form);
   if (!shaper) return {};
@@ -24,7 +25,8 @@ std::vector<uint8_t> Pack(const qir::Shape& filter, const FilterForm& form, cons
   return bytes;
 }
 
-TEST(FilterShaper, OutputsAloneAndInPairs) {
+// Checksums of two filters, one whose outputs stand alone, and one where they come in pairs.
+TEST(FilterShaper, LayoutsHaveNotChanged) {
   std::vector<uint8_t> bytes;
   for (uint32_t o = 0; o < 20; ++o) {
     for (uint32_t i = 0; i < 45; ++i) bytes.push_back((45 * o + i) % 251);
@@ -46,20 +48,22 @@ TEST(FilterShaper, OutputsAloneAndInPairs) {
   EXPECT_EQ(llvm::crc32(packed), 0x0DC78B89);
 }
 
-// The last 58 of 68 channels: their first pack begins with channels that aren't read.
-TEST(FilterShaper, LeadingChannels) {
+// The filter is for the last 58 of 68 channels. The engine reads them in packs of four, so the
+// first pack begins with two channels that need a weight of 0.
+TEST(FilterShaper, ChannelsInFrontOfTheFirstOneHaveNoWeight) {
   std::vector<int8_t> weights(58);
   std::iota(weights.begin(), weights.end(), 1);
   const auto packed =
       Pack({kBytes, {1, 1, 1, 58}}, {.activation = kBytes, .leadingChannels = 10}, weights.data());
-  ASSERT_EQ(packed.size(), 4 * 256);  // 15 packs
+  ASSERT_EQ(packed.size(), 4 * 256);  // four rows, each of which has four packs in a lane
   EXPECT_THAT(std::vector(packed.begin(), packed.begin() + 6), ElementsAre(0, 0, 1, 2, 3, 4));
   EXPECT_THAT(std::vector(packed.begin() + 56, packed.begin() + 64),
               ElementsAre(55, 56, 57, 58, 0, 0, 0, 0));
 }
 
-// A depthwise window smaller than its stride: taps without weights meet pixels all the same.
-TEST(FilterShaper, PaddingIsEachChannelsZeroPoint) {
+// The window of a depthwise filter is filled up to the stride. The taps that it lacks meet pixels
+// all the same, so their weights must stand for 0.
+TEST(FilterShaper, MissingTapsHaveTheZeroPointOfTheirChannel) {
   const float scales[] = {1, 2};
   const int32_t zeroPoints[] = {3, 5};
   const qir::Shape filter(DataType::UInt8Asymmetric, {1, 1, 1, 2}, {scales, zeroPoints});
@@ -71,22 +75,27 @@ TEST(FilterShaper, PaddingIsEachChannelsZeroPoint) {
               ElementsAre(100, 3, 3, 3, 101, 5, 5, 5));
 }
 
-TEST(FilterShaper, FloatsBecomeHalves) {
+TEST(FilterShaper, FloatsBecomeHalfPrecisionAndIntegersLoseTheirUpperBits) {
+  // Two numbers half-way between their neighbours, and one that becomes infinite.
   const float floats[] = {1.00048828125, 1.00146484375, 65520};
   const auto packed =
       Pack({DataType::Float32, {1, 1, 1, 3}}, {.activation = DataType::Float16}, floats);
   EXPECT_THAT(std::vector(packed.begin(), packed.begin() + 8),
               ElementsAre(0x00, 0x3C, 0x02, 0x3C, 0x00, 0x7C, 0, 0));
   const int32_t integers[] = {70000};
-  EXPECT_EQ(Pack({DataType::Int32, {1, 1, 1, 1}}, {.activation = kWide}, integers)[1], 4464 >> 8);
+  constexpr int32_t kLowBits = 70000 & 0xFFFF;
+  EXPECT_EQ(Pack({DataType::Int32, {1, 1, 1, 1}}, {.activation = kWide}, integers)[1],
+            kLowBits >> 8);
 }
 
-TEST(FilterShaper, RowsOfLayouts) {
+// A row has 16 bytes for each of the sixteen lanes.
+TEST(FilterShaper, KnowsHowManyRowsAFilterTakes) {
   const struct {
     DataType type;
     qir::Dimensions extents;
     FilterForm form;
-    uint32_t group, rows;
+    uint32_t rowsPerGroup;  // for the outputs that the lanes compute at once
+    uint32_t rows;
   } cases[] = {
       {kBytes, {65, 1, 1, 6}, {Fc, WgtFCBatch1248, kBytes}, 2, 4},
       {kBytes, {65, 6}, {Fc, WgtFCBatch1248, kBytes}, 2, 4},
@@ -106,7 +115,7 @@ TEST(FilterShaper, RowsOfLayouts) {
   for (const auto& c : cases) {
     const auto shaper = CreateFilterShaper({c.type, c.extents}, c.form);
     ASSERT_TRUE(shaper) << c.extents;
-    EXPECT_EQ(shaper->GetRowsPerGroup(), c.group) << c.extents;
+    EXPECT_EQ(shaper->GetRowsPerGroup(), c.rowsPerGroup) << c.extents;
     EXPECT_EQ(shaper->GetNumRows(), c.rows) << c.extents;
   }
 }
@@ -134,7 +143,9 @@ TEST(FilterShaper, RefusesWhatNoLayoutHolds) {
   }
 }
 
-TEST(FilterShaper, CompressedLane) {
+// Each lane begins with a bit for each weight, which tells whether the weight is there. Those that
+// are follow in the next 16 bytes.
+TEST(FilterShaper, CompressedLanesTellWhichWeightsTheyHave) {
   const uint8_t weights[] = {1, 2, 3, 4, 11, 12, 13, 14};
   const auto shaper = CreateFilterShaper({kBytes, {2, 1, 1, 4}}, {.activation = kBytes});
   const auto compressed = shaper->Compress(weights, {.firstTileC = 2});
@@ -149,6 +160,7 @@ TEST(FilterShaper, CompressedLane) {
       CreateFilterShaper({kBytes, {1, 1, 1, 4}}, {Dw, WgtDW, kBytes})->Compress(weights, {}));
 }
 
+// The filter has three weights and is filled up with its zero point, 9, which isn't left out.
 TEST(FilterShaper, CompressedFiltersKeepTheirPadding) {
   constexpr auto kType = DataType::Int8Asymmetric;
   const uint8_t weights[] = {1, 2, 3};
@@ -160,9 +172,9 @@ TEST(FilterShaper, CompressedFiltersKeepTheirPadding) {
               ElementsAre(1, 2, 3, 9));
 }
 
-// Tiles of eight outputs, of which the layout computes sixteen at once: nothing is left for the
-// third.
-TEST(FilterShaper, TilesWithoutOutputs) {
+// There are three tiles of eight outputs, but the layout computes sixteen outputs at once, so
+// nothing is left for the third tile.
+TEST(FilterShaper, CompressedTilesCanBeWithoutOutputs) {
   const std::vector<uint8_t> weights(24 * 4, 7);
   constexpr auto kType = DataType::Int8Asymmetric;
   const auto shaper =
@@ -176,7 +188,8 @@ TEST(FilterShaper, TilesWithoutOutputs) {
   EXPECT_EQ(std::vector(compressed->bytes.begin(), compressed->bytes.begin() + 48), lane);
 }
 
-TEST(Compression, OfEqualsTheFirstToGetSoFarWins) {
+// In 7, 9, 9, 7 both values are there twice, but the second 9 comes before the second 7.
+TEST(Compression, OfEquallyFrequentValuesTheFirstToReachItsCountIsLeftOut) {
   const uint8_t bytes[] = {7, 9, 9, 7};
   EXPECT_EQ(FindMostFrequentItem(bytes, 1).value, 9);
   const uint8_t halves[] = {7, 0, 9, 1, 9, 1, 7, 0};

@@ -1,5 +1,6 @@
-// The accelerator finds every weight where the shapers put it, and compression loses none: random
-// filters of each layout, read back as the commands of a convolution describe them.
+// Packs random filters in each layout, and reads them back like the simulated accelerator, to which
+// the fields of a convolution's commands describe them. No weight may be lost, by compression
+// either.
 
 #include <gtest/gtest.h>
 
@@ -41,7 +42,8 @@ constexpr Types kTypes[] = {
     {DataType::Int8Symmetric, DataType::Float16, DataFormat::kHalf},
     {DataType::Float16, DataType::Float16, DataFormat::kHalf}};
 
-// The weights of `bytes`, in the order in which the accelerator's side tells them.
+// Returns the weights in the order in which ReadPackedFilter gives them. Those of a depthwise
+// filter, for which `depthwiseOutputs` isn't 0, are sorted by output.
 std::vector<uint16_t> ListWeights(const std::vector<uint8_t>& bytes, size_t size,
                                   uint32_t depthwiseOutputs) {
   std::vector<uint16_t> weights(bytes.size() / size);
@@ -53,7 +55,7 @@ std::vector<uint16_t> ListWeights(const std::vector<uint8_t>& bytes, size_t size
   return weights;
 }
 
-TEST(FilterLayouts, HoldEveryWeight) {
+TEST(FilterLayouts, TheAcceleratorFindsEveryWeight) {
   std::mt19937 random(1);
   const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {
     return low + random() % (high - low + 1);

@@ -3,8 +3,9 @@
 #include "tests/support/RandomZunaNetwork.h"
 #include "tests/support/ZunaLayers.h"
 
-// Networks that nobody thought of: whatever the passes make of their commands computes the same
-// numbers. QUIREN_RANDOM_COMMANDS says how many there are.
+// Random networks, whose commands must still compute the same numbers after all passes over them.
+// QUIREN_RANDOM_COMMANDS says how many networks there are, and QUIREN_FIRST with which one to
+// begin.
 
 namespace quiren::zuna::V1_X::ci {
 namespace {

@@ -2,7 +2,8 @@
 #include "tests/support/CommandProof.h"
 #include "tests/support/ZunaLayers.h"
 
-// Networks of a few layers whose commands get into each other's way.
+// Networks of a few layers in which a pass over the commands could easily go wrong. Each must still
+// compute the same numbers after all passes.
 
 namespace quiren::zuna::V1_X::ci {
 namespace {
@@ -27,13 +28,13 @@ Tensor* Join(Network& n, std::vector<Tensor*> parts, uint32_t axis) {
   for (size_t i = 1; i < parts.size(); ++i) dims[axis] += parts[i]->shape[axis];
   return n.Add<qir::ConcatLayer>(n.Type(dims), parts, axis);
 }
-// Two parts of a tensor with these extents.
+// Returns a tensor with the extents `dims` that holds `x` from the start and `y` from `offset` on.
 Tensor* Store(Network& n, const qir::Dimensions& dims, Tensor* x, Tensor* y,
               const NNTesseract& offset, const NNMultiplier& steps = {}) {
   return n.Add<qir::StoreLayer>(n.Type(dims), {x, y}, std::vector<NNTesseract>{{}, offset},
                                 std::vector<NNMultiplier>(2, steps));
 }
-// Rows that take turns.
+// Returns a tensor whose rows are taken from `x` and `y` in turn.
 Tensor* Interleave(Network& n, Tensor* x, Tensor* y) {
   qir::Dimensions dims = x->shape.dims();
   dims[1] *= 2;
@@ -58,14 +59,14 @@ const struct {
   const char* name;
   DataType type;
   void (*build)(Network&);
-  TargetId::Kind onlyFor = TargetId::UnknownTarget;
+  TargetId::Kind onlyFrom = TargetId::UnknownTarget;  // older generations are left out
 } kNetworks[] = {
     {"both operands read a reshape", kInt8,
      [](Network& n) {
        Tensor* x = Reshape(n, n.AddInput({1, 4, 4, 32}), {1, 1, 16, 32});
        n.AddOutput(n.Add<qir::ElementWiseMulLayer>({x, x}));
      }},
-    {"a reshape leaves gaps where other channels belong", kInt16,
+    {"a reshape of pixels that have gaps between them", kInt16,
      [](Network& n) {
        Tensor* x = Reshape(n, Convolve(n, n.AddInput({1, 4, 4, 16}), 12), {1, 2, 3, 32});
        n.AddOutput(n.Add<qir::ReLULayer>({x}));
@@ -80,29 +81,29 @@ const struct {
        Tensor* x = n.Add<qir::SigmoidLayer>({n.AddInput({1, 4, 4, 32})});
        n.AddOutput(Reshape(n, Reshape(n, x, {1, 2, 8, 32}), {1, 8, 4, 16}));
      }},
-    {"a copy takes a part of a reshape with few channels", kInt8,
+    {"a copy reads a part of a reshape with few channels", kInt8,
      [](Network& n) {
        Tensor* x = Reshape(n, n.AddInput({1, 2, 5, 16}), {1, 2, 20, 4});
        n.AddOutput(Load(n, x, {1, 1, 20, 4}, {}, true));
      }},
-    {"batches of a fully connected layer are rows of a wider tensor", kInt8,
+    {"fully connected layers write their rows into a wider tensor", kInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({4, 32});
        n.AddOutput(Join(n, {FullyConnect(n, x, 32), FullyConnect(n, x, 32)}, 1));
      }},
-    {"a reshape writes a part of a part", kInt16,
+    {"a reshape writes a part of a tensor that is itself a part", kInt16,
      [](Network& n) {
        Tensor* x = Reshape(n, n.AddInput({1, 8, 1, 8}), {1, 4, 2, 8});
        x = Join(n, {x, n.AddInput({1, 4, 2, 7})}, 3);
        x = Store(n, {1, 4, 2, 30}, x, n.AddInput({1, 4, 2, 15}), {.c = 15});
        n.AddOutput(n.Add<qir::ReLULayer>({x}));
      }},
-    {"a fully connected layer writes a part of a picture", kInt8,
+    {"a fully connected layer writes a part of an image", kInt8,
      [](Network& n) {
        Tensor* x = Reshape(n, FullyConnect(n, n.AddInput({1, 32}), 48), {1, 3, 2, 8});
        n.AddOutput(Join(n, {n.AddInput({1, 3, 2, 9}), x}, 3));
      }},
-    {"an output of the network is read, too", kInt8,
+    {"another layer reads an output of the network", kInt8,
      [](Network& n) {
        Tensor* x = Reshape(n, n.AddInput({1, 4, 4, 3}), {1, 2, 8, 3});
        n.AddOutput(x);
@@ -113,27 +114,27 @@ const struct {
        n.bridgesEnds = true;
        n.AddOutput(Load(n, n.AddInput({1, 6, 8, 3}), {1, 6, 8, 3}));
      }},
-    {"a widened convolution writes more channels than it has", kUInt8,
+    {"a convolution writes more channels than it has, beside others", kUInt8,
      [](Network& n) {
        Tensor* behind = n.Add<qir::ReLULayer>({n.AddInput({1, 4, 4, 6})});
        Tensor* x = Convolve<qir::DepthwiseConv2DLayer>(n, n.AddInput({1, 4, 4, 2}), 2);
        n.AddOutput(Join(n, {x, behind}, 3));
      }},
-    {"the same, into an output without gaps", kUInt8,
+    {"a convolution writes more channels than it has, into an output without gaps", kUInt8,
      [](Network& n) {
        n.AddOutput(Convolve<qir::DepthwiseConv2DLayer>(n, n.AddInput({1, 4, 4, 2}), 2));
      }},
-    {"a widened convolution reads the last channels", kInt8,
+    {"a convolution reads only the last two channels", kInt8,
      [](Network& n) {
        Tensor* x = Load(n, n.AddInput({1, 4, 4, 16}), {1, 4, 4, 2}, {.c = 14});
        n.AddOutput(Convolve(n, x, 16));
      }},
-    {"the next command reads a part", kInt8,
+    {"the next command reads only a part of the result", kInt8,
      [](Network& n) {
        Tensor* x = Load(n, Convolve(n, n.AddInput({1, 8, 8, 16}), 16), {1, 4, 4, 16});
        n.AddOutput(Convolve(n, x, 16, 3));
      }},
-    {"computed factors are needed until the end of a group", kInt8,
+    {"a computed filter is needed until the end of a group of two commands", kInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({1, 8, 8, 16});
        Tensor* filter = Reshape(n, n.Add<qir::SigmoidLayer>({x}), {64, 1, 1, 16});
@@ -144,57 +145,57 @@ const struct {
        n.AddOutput(x);
        n.AddOutput(n.Add<qir::ReLULayer>({other}));
      }},
-    {"factors from the tensor that they scale", DataType::Float16,
+    {"a tensor is scaled by what it was computed from", DataType::Float16,
      [](Network& n) {
        Tensor* x = Average(n, n.AddInput({1, 4, 4, 1}));
        x = n.Add<qir::ChannelWiseMulLayer>({Convolve(n, x, 1), x});
        n.AddOutput(Convolve(n, x, 14));
      }},
-    {"data and factors from the same channels", kInt8,
+    {"the same channels are data and factors", kInt8,
      [](Network& n) {
        Tensor* x = Load(n, Average(n, n.AddInput({1, 4, 1, 36})), {1, 1, 1, 12}, {.c = 15});
        n.AddOutput(n.Add<qir::ChannelWiseMulLayer>({x, x}));
      }},
-    {"factors that the same group would compute", kUInt8,
+    {"factors that a command of the same group could compute", kUInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({1, 4, 8, 16});
        n.AddOutput(n.Add<qir::ChannelWiseMulLayer>({x, Average(n, x)}));
      }},
-    {"both operands of a sum could take it into their group", kInt8,
+    {"a sum could join the group of either operand", kInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({1, 4, 4, 16});
        n.AddOutput(n.Add<qir::ElementWiseAddLayer>({Convolve(n, x, 16), Convolve(n, x, 16)}));
      }},
-    {"alternating rows of alternating rows", kInt8,
+    {"rows of two tensors in turn, of which one is made in the same way", kInt8,
      [](Network& n) {
        Tensor *x = n.AddInput({1, 2, 4, 16}), *y = n.AddInput({1, 4, 4, 16});
        n.AddOutput(Interleave(n, y, Interleave(n, x, x)));
      }},
-    {"blocks of a tensor that needs room behind its pixels", kInt16,
+    {"DepthToSpace of a tensor that needs room behind its pixels", kInt16,
      [](Network& n) {
        Tensor* x = n.Pool<qir::MaxPool2DLayer>(n.AddInput({1, 5, 4, 4}), {2, 2});
        n.AddOutput(n.Add<qir::DepthToSpaceLayer>(n.Type({1, 8, 6, 1}), {x}, 2));
      },
      TargetId::ZUNA_2_0},
-    {"blocks of an input that others read in steps", kInt8,
+    {"SpaceToDepth and DepthToSpace of the same input", kInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({1, 6, 6, 4});
        n.AddOutput(n.Add<qir::SpaceToDepthLayer>(n.Type({1, 3, 3, 16}), {x}, 2));
        n.AddOutput(n.Add<qir::DepthToSpaceLayer>(n.Type({1, 12, 12, 1}), {x}, 2));
      },
      TargetId::ZUNA_2_0},
-    {"some channels of more pictures than a command counts", kInt8,
+    {"some channels of more images than a command counts", kInt8,
      [](Network& n) {
        Tensor* x = Load(n, n.AddInput({300, 1, 1, 32}), {299, 1, 1, 16}, {.n = 1, .c = 16});
        n.AddOutput(
            n.Add<qir::TransposeLayer>(n.Type({299, 1, 16, 1}), {x, n.MakeInts({0, 1, 3, 2})}));
      }},
-    {"a part in another shape, with more rows than a command counts", kInt8,
+    {"a reshape with more rows than a command counts writes a part", kInt8,
      [](Network& n) {
        Tensor* x = Reshape(n, n.AddInput({1, 255, 258, 16}), {255, 258, 1, 16});
        n.AddOutput(Join(n, {x, n.AddInput({255, 258, 1, 16})}, 2));
      }},
-    {"few channels that nobody can read with gaps", kInt8,
+    {"few channels, which some layers can't read with gaps between pixels", kInt8,
      [](Network& n) {
        Tensor* x = n.AddInput({2, 4, 6, 3});
        Tensor* y = Convolve(n, x, 3);
@@ -206,9 +207,9 @@ const struct {
 
 class SmallNetworksTest : public testing::TestWithParam<test::ZunaGeneration> {};
 
-TEST_P(SmallNetworksTest, KeepTheirNumbers) {
-  for (const auto& [name, type, build, onlyFor] : kNetworks) {
-    if (GetParam().target < onlyFor) continue;
+TEST_P(SmallNetworksTest, KeepTheirNumbersThroughAllPasses) {
+  for (const auto& [name, type, build, onlyFrom] : kNetworks) {
+    if (GetParam().target < onlyFrom) continue;
     SCOPED_TRACE(name);
     Network network(type, GetParam().target);
     build(network);
