@@ -190,7 +190,6 @@ void Select(const vpu::SelectParams& params, const Call& call) {
 }
 
 void Compare(const vpu::CompareParams& params, const Call& call) {
-  for (const vpu::Dims3& tile : params.tileIn) Count(tile);
   switch (params.dataType) {
     case kDataUInt8:
       return CompareElements<uint8_t>(params, call);

@@ -52,6 +52,16 @@ inline uint64_t Count(const vpu::Dims3& dims, uint32_t batch = 1) {
 }
 inline uint64_t Count(const vpu::Dims4& dims) { return Count(dims.d, dims.w, dims.h, dims.n); }
 
+// Fails if a tile is empty. Some operations have an array of tiles, one for each input.
+template <class Dims>
+void RequireTile(const Dims& tile) {
+  Count(tile);
+}
+template <class Dims, size_t count>
+void RequireTile(const Dims (&tiles)[count]) {
+  for (const Dims& tile : tiles) Count(tile);
+}
+
 // A call of an operation: its record, and the memory of its inputs and outputs by slot. A slot
 // without a buffer has an empty span.
 struct Call {
@@ -96,10 +106,9 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
     Require(copy.structSize == sizeof copy, "its record has another size");
   }
   // The simulator doesn't use tiles, but the DSP couldn't run with empty ones. Fail for these,
-  // under all names that parameters have for tiles. Count takes no arrays, so `Compare` checks its
-  // two input tiles itself.
+  // under all names that parameters have for tiles.
 #define REQUIRE_TILE(name) \
-  if constexpr (requires { Count(copy.name); }) Count(copy.name)
+  if constexpr (requires { copy.name; }) RequireTile(copy.name)
   REQUIRE_TILE(tile);
   REQUIRE_TILE(inTile);
   REQUIRE_TILE(outTile);

@@ -290,6 +290,10 @@ TEST(Elementwise, ComparesOperandsWithDifferentScales) {
   const std::vector<Bytes> wide = {ToBytes<int32_t>({2147483647, 2147483646, -5}),
                                    ToBytes<int32_t>({2147483646})};
   Expect({{"Int32", RunOperation(OpType::ELTCOMPARE, params, wide, {3}), {1, 0, 0}}});
+
+  // The DSP can't run with an empty tile, also not if only the second input has one.
+  params.tileIn[1] = {};
+  EXPECT_EQ(RunOperation(OpType::ELTCOMPARE, params, wide, {3}).code, kInvalidArgument);
 }
 
 TEST(Reductions, ComputeIn8Bits) {
