@@ -78,6 +78,9 @@ int64_t ReadPosition(const Command& command, Field low, Field high) {
 Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
   const Extents& from = input.extents;
+  if (from.rows == 0 || from.columns == 0) {
+    command.Refuse(Field::poolFunction, "the image has no pixels");
+  }
   const auto getPositions = [&](Field start, Field startHigh, Field scale, Field scaleHigh,
                                 uint32_t extent, uint32_t results) {
     // Commands hold scales that are a little too large, so that a result which should lie on a row

@@ -254,6 +254,13 @@ TEST_F(ZunaPools, ResizeImages) {
     EXPECT_THAT(Pool(Command(record, memory), x, 3, 4).values, ElementsAreArray(results))
         << record.ToText();
   }
+
+  // In a damaged command, the convolution before the resize can have a result without pixels.
+  zuna1::CommandRecord record = MakeRecord(places);
+  Set(record, {{poolFunction, PoolFunction::kBilinear}});
+  const Tensor empty = MakeTensor(kHalf, {1, 0, 1, 1}, {});
+  EXPECT_THAT([&] { Pool(Command(record, memory), empty, 2, 1); },
+              ThrowsMessage<CommandError>(HasSubstr("no pixels")));
 }
 
 TEST_F(ZunaRearranging, MovesElementsBetweenChannelsColumnsRowsAndBatches) {
