@@ -248,6 +248,8 @@ class Builder {
   }
 
   void BuildTransposeConvolution() {
+    // XNNPACK would get the wrong filter. The plain loops compute those with groups.
+    if (attributes_.groups != 1) return;
     const Shape& in = x_->shape;
     const Shape& filter = call_.inputs[kFilter]->shape;
     const Padding& padding = attributes_.padding;

@@ -433,7 +433,8 @@ TEST(Kernels, FastAndPlainKernelsAgree) {
                {{Op::kMaxPool, whole}, {image}, means},
                {{Op::kMaxPool, oneValue}, {image}, image},
                {{Op::kFullyConnected, bounds}, {image, {2, 27}, {2}}, {28, 2}},
-               {{Op::kConv2D}, {image, {2, 1, 14, 9}, {2}}, {2, 3, 1, 2}}};
+               {{Op::kConv2D}, {image, {2, 1, 14, 9}, {2}}, {2, 3, 1, 2}},
+               {{Op::kTransposeConv2D, {.groups = 3}}, {image, {6, 1, 1, 3}, {6}}, {2, 3, 14, 6}}};
   const LastPage pages[4];
   for (const auto& [operation, shapes, result, scale] : cases) {
     for (const Type type : {Type::kFloat32, Type::kUInt8, Type::kInt8}) {
