@@ -11,18 +11,14 @@ namespace {
 // Axes that stay next to each other move as one, if `merges` is set. That leaves most transposes
 // with four blocks. If there are more, all axes before the last three blocks form the first one,
 // and a second transpose separates them. If there are fewer, the first blocks are empty.
-//
-// A block lists the places of its axes from the last to the first, so that blocks are sorted by
-// their last axes. If they were sorted by the first axes, VisitTransposeLayer would never finish
-// some transposes of six axes.
 llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<int32_t> places,
                                                                bool merges) {
   llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> blocks(4);
   auto* block = &blocks.back();
   for (const int32_t place : llvm::reverse(places)) {
-    const bool isNext = block->empty() || (merges && place == block->back() - 1);
+    const bool isNext = block->empty() || (merges && place == block->front() - 1);
     if (!isNext && block != blocks.begin()) --block;
-    block->push_back(place);
+    block->insert(block->begin(), place);
   }
   return blocks;
 }
@@ -95,10 +91,19 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
   Tensor* tensor = layer.GetInput(0);
   do {
     const auto blocks = FindBlocks(places, merges);
+    // Sort the blocks by their first axes. Some transposes of six axes come to a point where these
+    // are sorted, although not all axes are in their places. Sorting by the last axes helps then.
+    bool usesLastAxis = false;
+    const auto comesFirst = [&](const Ints& a, const Ints& b) {
+      if (a.empty() || b.empty()) return a.size() < b.size();
+      return usesLastAxis ? a.back() < b.back() : a.front() < b.front();
+    };
+    usesLastAxis = llvm::is_sorted(blocks, comesFirst);
     // Another transpose would change nothing. That happens only with seven axes or more.
-    if (llvm::is_sorted(blocks) && !llvm::is_sorted(places)) return;
+    if (llvm::is_sorted(blocks, comesFirst) && !llvm::is_sorted(places)) return;
     Ints permutation{0, 1, 2, 3};
-    llvm::stable_sort(permutation, [&](int32_t a, int32_t b) { return blocks[a] < blocks[b]; });
+    llvm::stable_sort(permutation,
+                      [&](int32_t a, int32_t b) { return comesFirst(blocks[a], blocks[b]); });
     // Extents of the blocks before and after this transpose.
     Dimensions picture, turned;
     for (const Ints& block : blocks) {
@@ -108,7 +113,7 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
     places.clear();
     for (int32_t axis : permutation) {
       turned.push_back(picture[axis]);
-      llvm::append_range(places, llvm::reverse(blocks[axis]));
+      llvm::append_range(places, blocks[axis]);
     }
     tensor = builder_
                  .Create<TransposeLayer>(WithDims(input, turned),

@@ -79,6 +79,19 @@ TEST_F(RephraseLayersPassTest, ReplacesUnsupportedLayersByOthers) {
             "DequantizeLayer");
 }
 
+// Targets can only transpose four axes. Some orders of six axes need several of these transposes.
+TEST_F(RephraseLayersPassTest, TransposesSixAxesInEveryOrder) {
+  const Dimensions input = {2, 3, 2, 2, 3, 2};
+  Tensor* const sixAxes = AddInput(input);
+  std::vector<int32_t> order = {0, 1, 2, 3, 4, 5};
+  while (std::ranges::next_permutation(order).found) {
+    Dimensions result;
+    for (const int32_t axis : order) result.push_back(input[axis]);
+    const std::string kinds = Rephrase(Make<TransposeLayer>(result, {sixAxes, MakeInts(order)}));
+    EXPECT_NE(kinds, "TransposeLayer") << testing::PrintToString(order) << " isn't replaced";
+  }
+}
+
 // A network may reshape a tensor to six axes, move some of them, and reshape it back. No target
 // needs to support more than four axes for that.
 TEST_F(RephraseLayersPassTest, MergesAxesThatStayTogether) {
