@@ -52,9 +52,10 @@ void Rephraser::FillRows(const FullyConnectedLayer& layer) {
 
 // Computes all products by an element-wise multiplication, and then adds them up.
 //
-// Floats are added up by a fully connected layer whose weights are ones. For 8-bit data, which the
-// CPU multiplies, a mean takes its place, multiplied by the number of products: the planner would
-// give a fully connected layer of floats to a GPU, and all products would have to be copied there.
+// Floats are added up by a fully connected layer whose weights are ones. For 8-bit data, that layer
+// would make the planner choose a GPU, if there is one, to which all products would be copied. A
+// mean, multiplied by the number of products, leaves them on the CPU. But some accelerators can
+// multiply and don't support the mean: there, the fully connected layer keeps the work together.
 void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   constexpr uint64_t kMostProducts = 1 << 28;  // a gigabyte of floats
   const Shape& result = layer.GetOutput()->shape;
@@ -73,14 +74,23 @@ void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   Tensor* rows = Reshape(builder_, read(layer.GetInput(0)), products);
   products[1] = result.Back();
   Layer* last = builder_.Create<ElementWiseMulLayer>(products, {rows, read(layer.GetInput(1))});
+  Layer* const multiplication = last;
   if (result.IsQuantized()) {
     const Shape means(type, {products[0], products[1]});
-    last = builder_.Create<MeanLayer>(means, {last->GetOutput(), MakeVector({2})},
-                                      /*keepDims=*/false);
-    last = builder_.Create<ElementWiseMulLayer>(means, {last->GetOutput(), fill({1}, depth)});
-  } else {
+    Layer* mean = builder_.Create<MeanLayer>(means, {multiplication->GetOutput(), MakeVector({2})},
+                                             /*keepDims=*/false);
+    Graph onlyMean(graph_.module);
+    onlyMean.PushBack(builder_.context.Clone(*mean));
+    const bool staysOnTarget = isSupported_(multiplication, onlyMean);
+    if (staysOnTarget) {
+      last = builder_.Create<ElementWiseMulLayer>(means, {mean->GetOutput(), fill({1}, depth)});
+    } else {
+      graph_.Erase(mean);
+    }
+  }
+  if (last == multiplication) {
     last = builder_.Create<FullyConnectedLayer>(Shape(type, {count, 1}),
-                                                {last->GetOutput(), fill({1, depth}, 1)});
+                                                {multiplication->GetOutput(), fill({1, depth}, 1)});
   }
   Tensor* sums = Reshape(builder_, last->GetOutput(), result);
   if (llvm::any_of(*bias, [](float number) { return number != 0; })) {

@@ -52,7 +52,7 @@ bool RephraseLayersPass::Run(Graph& graph) {
   const auto rephrase = [&](Layer& layer) {
     for (const bool isSecondTry : {false, true}) {
       Graph candidate(graph.module);
-      Rephraser rephraser(candidate, computedWeights.contains(&layer), isSecondTry);
+      Rephraser rephraser(candidate, computedWeights.contains(&layer), isSecondTry, isSupported);
       rephraser.Visit(layer);
       auto& results = rephraser.results;
       if (results.empty()) continue;

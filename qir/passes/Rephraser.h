@@ -2,6 +2,7 @@
 
 #include "qir/GraphBuilder.h"
 #include "qir/LayerVisitor.h"
+#include "qir/passes/SupportQuery.h"
 
 namespace quiren::qir {
 
@@ -17,8 +18,15 @@ class Rephraser : public LayerVisitor {
   //
   // `isSecondTry`: no target supports the form that the first try gave, which changes as little as
   // possible. Some visits have another one then, for example a slice of fewer axes.
-  Rephraser(Graph& graph, bool hasComputedWeights, bool isSecondTry)
-      : builder_(graph), hasComputedWeights_(hasComputedWeights), isSecondTry_(isSecondTry) {}
+  //
+  // `supportQuery` must exist as long as this visitor.
+  Rephraser(Graph& graph, bool hasComputedWeights, bool isSecondTry,
+            const SupportQuery& supportQuery)
+      : graph_(graph),
+        builder_(graph),
+        hasComputedWeights_(hasComputedWeights),
+        isSecondTry_(isSecondTry),
+        isSupported_(supportQuery) {}
 
   // A tensor for each result of the layer. It can have another shape with the same elements. Empty
   // if the visit added nothing.
@@ -77,8 +85,10 @@ class Rephraser : public LayerVisitor {
   void RepeatPixels(const ResizeLayer& layer);
   void AverageNeighbours(const ResizeLayer& layer);
 
+  Graph& graph_;  // has the new layers
   GraphBuilder builder_;
   bool hasComputedWeights_, isSecondTry_;
+  const SupportQuery& isSupported_;
 };
 
 }  // namespace quiren::qir

@@ -183,6 +183,16 @@ TEST_F(RephraseLayersPassTest, MultipliesByWeightsThatAreNotConstant) {
   EXPECT_EQ(Rephrase(multiply(), supportsConstantWeights),
             "DequantizeLayer ReshapeLayer DequantizeLayer ElementWiseMulLayer MeanLayer "
             "ElementWiseMulLayer ElementWiseAddLayer QuantizeLayer");
+
+  // Here an accelerator multiplies, but doesn't support a mean. The products stay there if a fully
+  // connected layer adds them up.
+  const auto wouldMoveMean = [&](llvm::ArrayRef<const Layer*> replaced, const Graph& layers) {
+    const bool isMean = layers.size() == 1 && layers.front().Is<MeanLayer>();
+    return !isMean && supportsConstantWeights(replaced, layers);
+  };
+  EXPECT_EQ(Rephrase(multiply(), wouldMoveMean),
+            "DequantizeLayer ReshapeLayer DequantizeLayer ElementWiseMulLayer FullyConnectedLayer "
+            "ReshapeLayer ElementWiseAddLayer QuantizeLayer");
 }
 
 TEST_F(RephraseLayersPassTest, KeepsALayerThatIsSupportedOrWhoseReplacementIsNot) {
